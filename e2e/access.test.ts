@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { createServerEntry } from '@tarn-code/testkit/lsp/languageServer';
@@ -6,7 +7,7 @@ import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
 let settings: string;
@@ -28,6 +29,37 @@ async function ask(...steps: ModelStep[]): Promise<void> {
   server.addSteps(...steps);
   await terminal.type('go on\n');
 }
+
+test('what was allowed always covers the like of it, and nothing that does more', async () => {
+  home.write(join(home.project, 'a/text'), 'of a');
+  home.write(join(home.project, 'work'), 'KEPT');
+  for (const name of ['a.tgz', 'b.tgz']) {
+    execFileSync('tar', ['czf', name, 'a'], { cwd: home.project });
+  }
+  await start();
+  await ask(run('tar xzf a.tgz'), { text: 'Unpacked.' });
+  await terminal.waitForText("Always allow in this project: run 'tar …' commands");
+  await letKeyboardRest();
+  await terminal.type('2\n');
+  await terminal.waitForText('Unpacked.');
+  await terminal.close();
+
+  const open = ['tar xzf a.tgz', 'tar -xzvf b.tgz --strip-components=1'];
+  const closed = [
+    'tar czf work a',
+    'tar czf c.tgz a --remove-files',
+    'tar xzf b.tgz --unlink-first',
+    'tar xzf b.tgz -C .git',
+    "tar xzf b.tgz --to-command='touch x'",
+  ];
+  server.addSteps(...[...open, ...closed].map(run), { text: 'Done.' });
+  await runTarn(['-p', 'go on'], { home, env: server.env });
+  const results = server.requests.at(-1)!.body.messages!.filter(({ role }) => role === 'tool');
+  const isRefused = results.map(({ content }) => JSON.stringify(content).includes('can give it'));
+  expect(isRefused).toEqual([...open.map(() => false), ...closed.map(() => true)]);
+  expect(home.read(join(home.project, 'work'))).toBe('KEPT');
+  expect(existsSync(join(home.project, 'text'))).toBe(true);
+});
 
 test('a rule that is added and deleted on the screen counts at once and after a restart', async () => {
   home.write(settings, '{\n  // Mine.\n  "permissions": { "allow": ["Bash(ls *)"] }\n}\n');

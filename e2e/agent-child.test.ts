@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type AgentChildOptions, startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { lookAtProcesses } from '@tarn-code/acp-bridge/process/processWatch';
@@ -71,11 +71,14 @@ test('an agent takes along what has left its session, told to leave or killed by
 });
 
 /** Runs until the test has ended, at the latest. */
-async function startParent(options: Pick<AgentChildOptions, 'entryScript' | 'livenessIntervalMs'>) {
+async function startParent(
+  options: Pick<AgentChildOptions, 'entryScript' | 'livenessIntervalMs'>,
+  env: Record<string, string> = {},
+) {
   const parent = spawn(
     process.execPath,
     [buildScript('e2e/support/agentParent.ts'), JSON.stringify(options)],
-    { cwd: home.project, env: home.env },
+    { cwd: home.project, env: { ...home.env, ...env } },
   );
   endAfterTest(() => parent.kill('SIGTERM'));
   let log = '';
@@ -95,6 +98,24 @@ test('a parent that is ended at once leaves nothing of its agent', async () => {
   expect(await ended).toEqual([0, null]);
   await expect.poll(() => pids.filter(isRunning)).toEqual([]);
 });
+
+test.runIf(process.platform !== 'win32')(
+  'an agent that does not react ends with its parent, also when that is killed',
+  async () => {
+    server.addSteps({ text: 'late', hold: 'never' });
+    const file = join(home.project, 'held-up');
+    home.write(file, '');
+    const { parent, agent } = await startParent(
+      { entryScript: tarnProgram },
+      { NODE_OPTIONS: `--require=${resolve('e2e/support/holdUp.cjs')}`, HELD_UP_BY: file },
+    );
+    await server.waitForRequest(1);
+    process.kill(agent, 'SIGUSR2');
+    endAfterTest(() => isRunning(agent) && process.kill(agent, 'SIGKILL'));
+    parent.kill('SIGKILL');
+    await expect.poll(() => isRunning(agent), { timeout: 60_000 }).toBe(false);
+  },
+);
 
 test('a parent that has slept finds its agent alive, and takes it along when it ends', async () => {
   const { parent, ended, agent, getLog } = await startParent({

@@ -74,8 +74,22 @@ test('an agent in a worktree leaves the files of the user alone, and says where 
     },
     { when: { system: WORKER, body: 'change it' }, text: 'changed' },
     agent('change it', { isolation: 'worktree' }),
-    { when: { lastMessage: 'only look' }, text: 'seen' },
+    // However often it is asked to go on.
+    {
+      when: { system: WORKER, body: 'only look' },
+      times: 'always',
+      text: 'seen',
+      finishReason: 'length',
+    },
     agent('only look', { isolation: 'worktree' }),
+    {
+      when: { lastMessage: 'serve it' },
+      toolCalls: [
+        { name: 'run_shell_command', arguments: { command: 'sleep 60', is_background: true } },
+      ],
+    },
+    { when: { system: WORKER, body: 'serve it' }, text: 'served' },
+    agent('serve it', { isolation: 'worktree' }),
     agent('look elsewhere', { working_dir: home.home }),
     { text: 'Done.' },
   );
@@ -85,13 +99,16 @@ test('an agent in a worktree leaves the files of the user alone, and says where 
   expect(server.requests[2]!.lastMessage).toContain('of the user');
   const result = server.requests.at(-1)!.bodyText;
   expect(result).toContain('working_dir must be a worktree');
+  expect(result).toMatch(/seen.{2,9}The answer is not complete/);
   const [, folder, branch] =
     /worktree (\S+general-purpose-\w+), on the branch (worktree-[\w-]+)/.exec(result) ?? [];
   expect(home.read(path.join(folder!, 'a.txt'))).toBe('of the agent\n');
   expect(home.git('branch', '--list', branch!)).toContain(branch);
-  // The one that has only looked leaves none.
-  expect(readdirSync(path.dirname(folder!))).toEqual([path.basename(folder!)]);
-  expect(home.git('branch').split('\n').filter(Boolean)).toHaveLength(2);
+  // The one that has only looked leaves none, and that of a running command stays.
+  const worktrees = result.match(/worktree \S+general-purpose-\w+(?=, on the branch)/g) ?? [];
+  expect(new Set(worktrees).size).toBe(2);
+  expect(readdirSync(path.dirname(folder!))).toHaveLength(2);
+  expect(home.git('branch').split('\n').filter(Boolean)).toHaveLength(3);
 });
 
 test('an agent that goes in circles, one that takes too long and one that finds no end are stopped', async () => {

@@ -331,6 +331,12 @@ describe('in one interface', () => {
     home.git('config', 'core.hooksPath', '.hooks');
     server.addSteps(
       call('enter_worktree', { pull_request: '#7' }),
+      call('run_shell_command', {
+        command: 'touch on; while test -e on; do sleep 0.1; done',
+        is_background: true,
+      }),
+      call('exit_worktree', { remove: true }),
+      bash('rm on; sleep 1'),
       call('write_file', { file_path: 'draft.txt', content: 'x' }),
       call('exit_worktree', { remove: true }),
       call('exit_worktree', { remove: true, discard_changes: true }),
@@ -344,8 +350,9 @@ describe('in one interface', () => {
     await screen.waitForText('Back again.');
     const results = server.requests.slice(1).map(request => request.lastMessage);
     expect(results[0]).toContain('the worktree "pr-7", on the branch worktree-pr-7');
-    expect(results[2]).toContain('was not removed: it has 1 uncommitted change.');
-    expect(results[4]).toBe(home.project);
+    expect(results[2]).toContain('was not removed: a background command still runs there');
+    expect(results[5]).toContain('was not removed: it has 1 uncommitted change.');
+    expect(results[7]).toBe(home.project);
     expect(existsSync(ran)).toBe(false);
     home.git('config', '--unset', 'core.hooksPath');
     expect(home.git('branch').trim()).toBe('* main');

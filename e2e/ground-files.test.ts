@@ -83,6 +83,16 @@ test('eight processes count to 800, though the first owner of the lock was kille
   expect(readdirSync(folder).filter(name => name.startsWith('number'))).toEqual(['number']);
 });
 
+test('of sessions that edit one file, none loses what another was told is written', async () => {
+  const file = join(folder, 'edited');
+  writeFileSync(file, '0');
+  const sessions = Array.from({ length: 4 }, () => run('edit', file, '100'));
+  for (const session of sessions) {
+    expect(await session.ended, session.errors).toEqual([0, null]);
+  }
+  expect(readFileSync(file, 'utf8')).toBe('400');
+});
+
 test('every record whose append returned can be read, whoever was killed beside it', async () => {
   const file = join(folder, 'records.jsonl');
   const writers = [run('append', file, 'one', '2000'), run('append', file, 'two', '2000')];

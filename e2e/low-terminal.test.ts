@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, describe, expect, test } from 'vitest';
@@ -52,7 +54,7 @@ describe.each([
 
   test('a long change can be read to its end before it is approved', async () => {
     const content = Array.from({ length: 40 }, (_, index) => `line ${index + 1}.`).join('\n');
-    server.addSteps(call('write_file', { file_path: 'made.txt', content }));
+    server.addSteps(call('write_file', { file_path: 'made.txt', content }), { text: 'Done.' });
     await start();
     await terminal.waitForText('made.txt?');
     await terminal.waitForText('❯ 1. Yes');
@@ -63,6 +65,9 @@ describe.each([
     expect(read()).toContain('❯ 1. Yes');
     await pressUntil('down', '❯ 3. No, and say');
     expect(read()).toContain('made.txt?');
+    await letKeyboardRest();
+    terminal.write('1');
+    await expect.poll(() => existsSync(join(home.project, 'made.txt'))).toBe(true);
   });
 
   test('a question keeps itself and the chosen answer in sight', async () => {

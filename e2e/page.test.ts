@@ -228,12 +228,23 @@ test.runIf(hasBrowser)('nobody allows what he has not read', async () => {
   await page.keyboard.press('Digit1');
   await page.keyboard.up('Alt');
   expect(await readCommand()).toEqual([long]);
+  // It leads on to what is hidden, and the second click of two allows nothing either.
+  const allow = 'xpath///section[contains(@class,"question")]//button[.="Allow"]';
+  const readPlace = () => page.$eval('.question .matter', ({ scrollTop }) => scrollTop);
+  await wait(750);
+  const place = await readPlace();
+  await page.locator(allow).click({ count: 2 });
+  expect(await readPlace()).toBeGreaterThan(place);
+  expect(await readCommand()).toEqual([long]);
   await expect
     .poll(async () => {
       await page.$('.question .more').then(more => more?.click());
       return page.$('.question .more');
     })
     .toBeNull();
+  await wait(750);
+  await page.locator(allow).click();
+  await expect.poll(readCommand).toEqual(['touch third']);
   await answer(page, 'Reject');
   await page.waitForSelector('.working', { hidden: true });
 

@@ -1,7 +1,7 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import {
   createTestHome,
@@ -15,10 +15,11 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
-import { describe, expect, test } from 'vitest';
+import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { describe, expect, test, vi } from 'vitest';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { readTranscript } from './support/transcripts.ts';
 
 /** A user whose model plays the steps. */
 async function withModel(
@@ -397,6 +398,27 @@ describe.concurrent('both processes', () => {
     home.remove();
   });
 
+  test.runIf(process.platform !== 'win32')('leave Ctrl+C to an editor', () =>
+    withBoth([], async home => {
+      home.trustProject();
+      const editor = join(home.home, 'editor');
+      home.write(editor, EDITOR_ENDED_BY_CTRL_C);
+      const terminal = startTarn([], { home, env: { EDITOR: `sh ${editor}` } });
+      await terminal.waitForText('Type a prompt');
+      terminal.press('ctrl+x');
+      await terminal.waitForText('editing');
+      terminal.press('ctrl+c');
+      await terminal.waitForText('> moss');
+      await terminal.type(' and fern');
+      await terminal.waitForText('> moss and fern');
+      terminal.press('ctrl+c');
+      await terminal.waitForText('Type a prompt');
+      await terminal.type('/quit\n');
+      expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
+      await terminal.close();
+    }),
+  );
+
   test.runIf(process.platform === 'linux')('end when the child is killed', () =>
     withBoth([SLOW], async (home, model) => {
       const terminal = startTarn(['-p', 'hi'], { home });
@@ -408,6 +430,84 @@ describe.concurrent('both processes', () => {
     }),
   );
 });
+
+describe.runIf(process.platform === 'linux').concurrent('a child that does not react', () => {
+  interface HeldUpRun {
+    terminal: TerminalDriver;
+    home: TestHome;
+    model: ModelServer;
+    /** Ends the pause. */
+    letGo: () => void;
+  }
+
+  const withHeldUp = (programArguments: string[], use: (run: HeldUpRun) => Promise<void>) =>
+    withModel([{ text: 'Moss.' }, { text: 'Fern.' }], async (home, model) => {
+      home.trustProject();
+      const file = join(home.home, 'held-up');
+      const env = {
+        ...WITH_WAITING_PARENT,
+        NODE_OPTIONS: `--require=${resolve('e2e/support/holdUp.cjs')}`,
+        HELD_UP_BY: file,
+      };
+      const terminal = startTarn(programArguments, { home, env, columns: 200 });
+      try {
+        await terminal.waitForText('Moss.');
+        await expect.poll(() => readTranscript(undefined, home)).toContain('Moss.');
+        home.write(file, '');
+        const child = terminal
+          .childProcesses()
+          .find(({ command }) => command.includes('--max-old'));
+        process.kill(child!.pid, 'SIGUSR2');
+        await use({ terminal, home, model, letGo: () => rmSync(file) });
+      } finally {
+        await terminal.close();
+      }
+    });
+  /** From then on the terminal makes a signal of Ctrl+C. */
+  const untilNoticed = ({ output }: TerminalDriver) =>
+    vi.waitFor(() => expect(output().includes('\x1b[=0;1u')).toBe(true));
+
+  test('ends when Ctrl+C is pressed on and on, and its session goes on', () =>
+    withHeldUp(['-i', 'What grows here?'], async ({ terminal, home, model }) => {
+      const presses = setInterval(() => terminal.press('ctrl+c'), 500);
+      const exit = await terminal.exit(60_000).finally(() => clearInterval(presses));
+      expect(exit).toEqual({ code: 137, signal: 0, modesLeft: [], childrenLeft: [] });
+      const lines = terminal.screen().lines.join('\n');
+      const id = lines.match(/\n[^\n]*did not react[\s\S]*--resume (\S+)/)?.[1];
+      const resumed = await runTarn(['--resume', `${id}`, '-p', 'And there?'], { home });
+      expect(resumed).toMatchObject({ code: 0, stdout: 'Fern.\n' });
+      expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toMatch(/grows here[\s\S]*Moss/);
+    }));
+
+  test('takes Ctrl+C for a key when it was only slow', () =>
+    withHeldUp(['-i', 'What grows here?'], async ({ terminal, letGo }) => {
+      await untilNoticed(terminal);
+      terminal.press('ctrl+c');
+      letGo();
+      await terminal.waitForText('Press Ctrl+C again');
+      // Each key is one again, also this one.
+      await terminal.type('moss');
+      await terminal.waitForText('> moss');
+      terminal.press('ctrl+c');
+      await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('> moss'));
+      await terminal.type('/quit\n');
+      expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
+    }));
+
+  test.each(['SIGTERM', 'SIGHUP', 'SIGKILL'] as const)('ends after %s for its parent', signal =>
+    withHeldUp(['-i', 'What grows here?'], async ({ terminal }) => {
+      // The guard of both comes when the interface has started.
+      await untilNoticed(terminal);
+      terminal.kill(signal);
+      await vi.waitFor(() => expect(terminal.childProcesses()).toEqual([]), 60_000);
+    }),
+  );
+});
+
+const EDITOR_ENDED_BY_CTRL_C = `trap 'echo moss > "$1"; exit 0' INT
+echo editing
+while :; do sleep 0.1; done
+`;
 
 /** Long, and no text that goes in circles. */
 function countTo(end: number): string {

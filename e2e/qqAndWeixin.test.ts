@@ -160,3 +160,20 @@ test('both sign in by a code, and one that can not connect leaves the other alon
     appSecret: qq.secret,
   });
 });
+
+test('Weixin: no name hides the command that a question is about', async () => {
+  const { weixin } = await openPlatforms({
+    weixin: { ...open, type: 'weixin', approvalMode: 'default' },
+  });
+  weixin.scans.push('confirmed');
+  await runTarn(['channel', 'login', 'weixin'], { home });
+  const { lines } = await startChannelService();
+  await expect.poll(() => lines.join()).toContain('weixin: connected as bot-1');
+  const directory = join(home.project, 'a`b');
+  mkdirSync(directory);
+  server.addSteps(call('run_shell_command', { command: 'touch made', directory }));
+  weixin.say({ text: 'Work' });
+  const { text } = await weixin.waitForSent(1);
+  expect(text).toContain('Run this command in a`b?');
+  expect(text).toContain('```\ntouch made\n```');
+});

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
@@ -12,6 +13,7 @@ import {
 } from './support/scenario.ts';
 import { shareTarn } from './support/sharedTarn.ts';
 import { call } from './support/steps.ts';
+import { readTranscript } from './support/transcripts.ts';
 
 const FAST = { TARN_CODE_TEST_CRON_FAST: '1' };
 
@@ -90,6 +92,45 @@ describe('in a session of its own', () => {
     expect(model.requests.at(-1)?.lastMessage).toContain('Do NOT execute this prompt yet.');
     await expect.poll(() => JSON.parse(home.read(file))).toEqual([]);
     await terminal.close();
+  });
+
+  test('who resumes a killed session reads which schedules are gone', async () => {
+    const plan = (job: object) => call('cron_create', { cron: '0 9 * * *', ...job });
+    model.addSteps(
+      plan({ prompt: 'Count the boats' }),
+      plan({ prompt: 'Feed the gulls', durable: true }),
+      plan({ prompt: 'Look for seals' }),
+      call('loop_wakeup', { delay_seconds: 3_000, prompt: 'See whether the tide has turned' }),
+      { text: 'All planned.' },
+    );
+    const sessionId = randomUUID();
+    const first = await openTarn(['-y', '--session-id', sessionId]);
+    await first.type('plan the day\n');
+    await first.waitForText('All planned.');
+    const [id] = /(?<=Job )\w+(?= is)/.exec(`${model.requests.at(-2)?.lastMessage}`) ?? [];
+    model.addSteps(call('cron_delete', { id }), { text: 'No seals today.' });
+    await first.type('no seals\n');
+    await first.waitForText('No seals today.');
+    await expect.poll(() => readTranscript(sessionId)).toContain('No seals today.');
+    process.kill(first.pid, 'SIGKILL');
+    await first.close();
+
+    const second = await openTarn(['-y', '--resume', sessionId]);
+    await second.waitForText('These schedules ended with the last run.');
+    const shown = second.screen().lines.join(' ').replace(/\s+/g, ' ').split('These schedules')[1];
+    expect(shown).toMatch(/: every day at 09:00: Count the boats · .*whether the tide has turned/);
+    expect(shown).not.toMatch(/09:00: (?:Feed the gulls|Look for seals)/);
+    model.addSteps({ text: 'I see.' });
+    await second.type('what now?\n');
+    await expect.poll(() => readTranscript(sessionId)).toContain('I see.');
+    expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain('no longer come');
+    await second.close();
+
+    // Told once, it is part of the conversation.
+    const third = await openTarn(['-y', '--resume', sessionId]);
+    await third.waitForText('I see.');
+    expect(third.output().toString()).not.toContain('These schedules');
+    await third.close();
   });
 
   test('a damaged list of tasks is told and left as it is', async () => {

@@ -126,6 +126,13 @@ test('each run has a session; one that waits for an answer keeps the next one fr
   await expect.poll(() => readTasks()[0].runs.at(-1)).toMatchObject({ kind: 'skipped' });
   expect(server.requests).toHaveLength(1);
   await expect(client.runScheduledTask(task.id)).rejects.toThrow('still at work');
+
+  server.addSteps({ hold: 'never', text: 'late' });
+  const other = await client.createScheduledTask({ ...wish, prompt: 'Count the gulls' });
+  const runs = await Promise.allSettled(
+    Array.from({ length: 4 }, () => client.runScheduledTask(other.id)),
+  );
+  expect(runs.filter(({ status }) => status === 'fulfilled')).toHaveLength(1);
 });
 
 test('a task of a session comes after its end, the death of its agent and that of the daemon', async () => {

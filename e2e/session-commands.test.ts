@@ -150,6 +150,8 @@ test('a conversation is saved under any name, and others can be deleted', async 
   await terminal.waitForText('Saved as');
   await terminal.type('/restore save my plan/1\n');
   await terminal.waitForText('is now "my plan/1 (older)"');
+  await terminal.type('/restore save my plan/1\n');
+  await terminal.waitForText('is now "my plan/1 (older) 2"');
   await terminal.type('/restore my plan/1\n');
   await terminal.waitForText('goes on from');
   expect(terminal.screen().lines.join('\n')).toMatch(/> remember the newt\s+✦ I know the newt\./);

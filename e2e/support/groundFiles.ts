@@ -1,8 +1,12 @@
 // What a process does with shared files and streams when others do the same or kill it.
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { Config } from '@tarn-code/core/config/config';
+import { EditTool } from '@tarn-code/core/tools/files/editTool';
 import { atomicWriteFile, atomicWriteJSON } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLock } from '@tarn-code/core/utils/files/fileLock';
+import { readExactStatus } from '@tarn-code/core/utils/files/fileStatus';
 import { writeLine } from '@tarn-code/core/utils/files/jsonl';
 import { isStdoutClosed, writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 
@@ -26,6 +30,10 @@ switch (task) {
       });
     }
     break;
+  case 'edit':
+    writeStdoutLine('ready');
+    await countByEdits(Number(args[0]));
+    break;
   case 'append':
     // Only what is printed counts as recorded.
     for (let n = 0; n < Number(args[1]); n++) {
@@ -46,5 +54,24 @@ async function replaceWithoutEnd(): Promise<void> {
   for (let version = 0; ; version++) {
     await atomicWriteJSON(file, { version, content: 'x'.repeat(200_000) });
     if (version === 0) writeStdoutLine('ready');
+  }
+}
+
+/** Each change that the tool calls done makes the number greater by one. */
+async function countByEdits(changes: number): Promise<void> {
+  const config = new Config({ targetDir: dirname(file), sessionId: String(process.pid) });
+  const tool = new EditTool(config);
+  const { signal } = new AbortController();
+  for (let done = 0; done < changes; ) {
+    const status = readExactStatus(file);
+    if (status) config.getFileReadCache().recordRead(file, status, { full: true, cacheable: true });
+    const text = readFileSync(file, 'utf8');
+    const change = { old_string: text, new_string: String(Number(text) + 1) };
+    const call = tool.build({ file_path: file, ...change });
+    const isDone = await call.execute(signal).then(
+      result => !result.error,
+      () => false,
+    );
+    if (isDone) done++;
   }
 }

@@ -19,7 +19,7 @@ import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.
 import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
 import { bundleToolkit } from './nativeToolkit.mjs';
-import { listEntryPoints, makeProgramFiles } from './programFiles.mjs';
+import { listSources, makeProgramFiles } from './programFiles.mjs';
 import {
   listShippedTexts,
   loadShippedFilesTable,
@@ -32,7 +32,7 @@ import { buildWebShell } from './webShell.mjs';
 /** What is published: this folder and nothing else. */
 export const packageFolder = join(projectRoot, 'build', 'package');
 
-/** Where the parts of the program begin, by name. For `recordStart.ts`. */
+/** The sources of the program's parts, by name. For `recordStart.ts`. */
 export const chunkRecord = join(projectRoot, 'build', 'chunks.json');
 
 /** The program itself is mounted into the container: the image has Node.js and git. */
@@ -121,7 +121,7 @@ export async function buildWhenNeeded() {
   ];
   const config = { sandboxImageUri, releaseChannel: channel, liveHostIdentity, reviewSources };
   writePackage(version, config, outputs);
-  replaceFile(chunkRecord, JSON.stringify(listEntryPoints(chunks.metafile)));
+  replaceFile(chunkRecord, JSON.stringify(listSources(chunks.metafile)));
 
   copyRipgrep();
   copyToolkitFiles();

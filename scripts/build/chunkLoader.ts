@@ -71,37 +71,70 @@ const modules = new Map<string, { exports: object }>();
 export function loadChunk(name: string): unknown {
   if (name.startsWith(LATER)) return requireLater(name.slice(LATER.length));
   if (!name.startsWith('#')) return requireOther(name);
-  const known = modules.get(name);
-  if (known) return known.exports;
+  const module = findModule(name);
+  const { exports } = module;
+  if (!unused.has(exports)) return exports;
 
   const [fileName = '', chunkName = ''] = name.slice(1).split('/');
   const file = files.get(fileName) ?? readProgramFile(fileName);
   const run = file.chunks[chunkName];
   if (!run) throw new ReplacedProgramError();
-  const module = { exports: {} };
-  modules.set(name, module);
+  unused.delete(exports);
   try {
-    run(module.exports, loadChunk, module, importChunk, programUrl, defineExports);
+    run(exports, loadChunk, module, importChunk, programUrl, defineExports);
   } catch (error) {
-    modules.delete(name);
+    // The next one who uses it tries again.
+    for (const key of Object.keys(exports)) Reflect.deleteProperty(exports, key);
+    module.exports = exports;
+    unused.set(exports, name);
     throw error;
   }
   file.used++;
+  // Others may have the first object already.
+  if (module.exports !== exports) {
+    Object.defineProperties(exports, Object.getOwnPropertyDescriptors(module.exports));
+  }
   return module.exports;
 }
+
+function findModule(name: string): { exports: object } {
+  const known = modules.get(name);
+  if (known) return known;
+  const module = { exports: Object.create(firstUse) };
+  modules.set(name, module);
+  unused.set(module.exports, name);
+  return module;
+}
+
+/** Chunks that others import and that have not run yet, by what they will export. */
+const unused = new Map<object, string>();
+
+/**
+ * The prototype of what they export: whatever is not there yet is looked for here, and the chunk runs. From then
+ * on everything is found before.
+ */
+const firstUse = new Proxy(Object.prototype, {
+  get(target, key, exports) {
+    const name = unused.get(exports);
+    if (name === undefined) return Reflect.get(target, key);
+    loadChunk(name);
+    return Reflect.get(exports, key);
+  },
+});
 
 /** What a chunk exports may get its value later, so it is asked for each time. */
 function defineExports(exports: object, getters: Record<string, () => unknown>): void {
   Object.defineProperty(exports, '__esModule', { value: true });
   for (const [name, get] of Object.entries(getters)) {
-    Object.defineProperty(exports, name, { get, enumerable: true });
+    Object.defineProperty(exports, name, { get, enumerable: true, configurable: true });
   }
 }
 
-/** Stands before what is loaded when something of it is used: modules of Node.js, and some libraries. */
+/** Stands before what is loaded when something of it is used: our own chunks, some libraries, modules of Node.js. */
 const LATER = 'later:';
 
 function requireLater(name: string): object {
+  if (name.startsWith('#')) return findModule(name).exports;
   return new Proxy({}, { get: (_, key) => Reflect.get(Object(loadChunk(name)), key) });
 }
 
@@ -111,9 +144,9 @@ async function importChunk(name: string): Promise<unknown> {
 }
 
 function readProgramFile(name: string): ProgramFile {
-  const isShared = /^(?:basics|commands|engine|interface|telemetry)(?:Rest)?\d*$/.test(name);
-  const path = join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
-  const source = readSource(path);
+  const path = getPath(name);
+  const source = sourcesReadAhead.get(name) ?? readSource(path);
+  sourcesReadAhead.delete(name);
   buildId ||= source.slice('/*'.length, source.indexOf('*/'));
   const kept = readKept(name);
   const script = new Script(source, {
@@ -130,10 +163,39 @@ function readProgramFile(name: string): ProgramFile {
     isFirst,
   };
   files.set(name, file);
-  if (unchecked.length === 0) keepSoon();
+  if (unchecked.length === 0) {
+    keepSoon();
+    setTimeout(readAhead, READ_AHEAD_MS).unref();
+  }
   unchecked.push(file);
   return file;
 }
+
+function getPath(name: string): string {
+  const isShared = /^(?:basics|commands|engine|interface|telemetry)(?:Rest|Work)?\d*$/.test(name);
+  return join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
+}
+
+/**
+ * An update may take away files that a running program has not read yet. What a chunk imports must be there
+ * whenever it is used, even at the very end.
+ */
+function readAhead(): void {
+  for (const chunk of unused.values()) {
+    const [name = ''] = chunk.slice(1).split('/');
+    if (files.has(name) || sourcesReadAhead.has(name)) continue;
+    try {
+      sourcesReadAhead.set(name, readSource(getPath(name)));
+    } catch {
+      // Whoever needs it is told.
+    }
+  }
+  room = Buffer.alloc(0);
+}
+
+const sourcesReadAhead = new Map<string, string>();
+/** By then even a slow machine has drawn its prompt. */
+const READ_AHEAD_MS = 5000;
 
 function readSource(path: string): string {
   try {

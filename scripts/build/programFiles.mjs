@@ -15,14 +15,16 @@ import { projectRoot, replaceFile } from './freshness.mjs';
 export async function makeProgramFiles({ outputFiles, metafile }) {
   const fileOf = chooseFiles(metafile);
   const address = addressChunks(metafile);
+  const importLate = createLateImports(metafile);
   /** @type {Map<string, string[]>} */
   const members = new Map();
   await Promise.all(
     outputFiles.map(async ({ path, text }) => {
       const name = basename(path, '.js');
-      const addressed = shareCopies(address(text)).replaceAll(DYNAMIC_IMPORT, 'importChunk(');
+      const addressed = importLate(shareCopies(address(text)));
+      const script = addressed.replaceAll(DYNAMIC_IMPORT, 'importChunk(');
       const file = fileOf.get(name) ?? name;
-      const code = await (file === name ? libraryToScript(addressed) : toScript(addressed));
+      const code = await (file === name ? libraryToScript(script) : toScript(script));
       const late = shareHelpers(code).replaceAll(LATE_MODULE, name => `later:${name}`);
       members.set(file, [...(members.get(file) ?? []), toChunk(name, late)]);
     }),
@@ -55,6 +57,32 @@ export function addressChunks(metafile) {
   return (/** @type {string} */ text) =>
     text.replaceAll(CHUNK_NAME, name => addresses.get(name) ?? name);
 }
+
+/**
+ * Our own sources do nothing when they are loaded, so a chunk of them runs only when another one uses something
+ * of it: half of what a run imports it never uses. Libraries run where they are imported.
+ *
+ * @param {import('esbuild').Metafile} metafile
+ */
+function createLateImports({ outputs }) {
+  const own = new Set(
+    Object.entries(outputs).flatMap(([path, { inputs }]) =>
+      Object.keys(inputs).some(source => source.includes('node_modules/'))
+        ? []
+        : basename(path, '.js'),
+    ),
+  );
+  return (/** @type {string} */ text) =>
+    text
+      .replaceAll(BARE_IMPORT, (all, name) => (own.has(basename(name)) ? '' : all))
+      .replaceAll(NAMED_IMPORT, (all, names, name) =>
+        own.has(basename(name)) ? `${names}"later:${name}"` : all,
+      );
+}
+
+/** The bundler has an entry import all that it may ever need. */
+const BARE_IMPORT = /^import "(#[^"]+)";\n/gm;
+const NAMED_IMPORT = /^((?:import|export) \{[^{}]*\} from )"(#[^"]+)"(?=;$)/gm;
 
 /** @satisfies {import('esbuild').TransformOptions} */
 const SCRIPT = {
@@ -186,9 +214,11 @@ const INTERFACE = 'interface';
 const TELEMETRY = 'telemetry';
 /** What no start needs of them: half of all that there is. */
 const REST = { [ENGINE]: 'engineRest', [INTERFACE]: 'interfaceRest' };
+/** What a single answer does without: the tools, and what an interface asks of the engine. */
+const WORK = 'engineWork';
 
 /** Their names differ from build to build. */
-const SHARED = /^(?:basics|commands|engine|interface|telemetry)(?:Rest)?\d*$/;
+const SHARED = /^(?:basics|commands|engine|interface|telemetry)(?:Rest|Work)?\d*$/;
 
 /**
  * They are read into the same memory one after the other. New memory for all of the engine at once would cost a
@@ -200,31 +230,36 @@ const PART_BYTES = 2 * 1024 * 1024;
 const STARTING = [
   'packages/cli/src/cli.ts',
   'packages/cli/src/entry/defaultRoute.ts',
+  'packages/cli/src/entry/childWatch.ts',
   'packages/core/src/runtime/exitCleanup.ts',
+  'packages/core/src/runtime/endWithOwner.ts',
   'packages/cli/src/acpAgent/earlyAnswer.ts',
   'packages/cli/src/config/options/topLevelHelp.ts',
 ];
 
 /**
- * Loaded by starts of sessions, and by short commands, see `recordStart.ts`.
+ * The sources that a single answer has run, what other sessions run beside them, and short commands. See
+ * `recordStart.ts`.
  *
- * @typedef {{ sessions: string[], commands: string[] }} StartRecord
+ * @typedef {{ answers: string[], sessions: string[], commands: string[] }} StartRecord
  */
 export const startRecord = join(projectRoot, 'scripts', 'build', 'startSources.json');
 
 const LARGE_BYTES = 64 * 1024;
 
 /**
- * The source with which a chunk begins, by its name.
+ * The sources of each chunk, by its name.
  *
  * @param {import('esbuild').Metafile} metafile
  */
-export function listEntryPoints({ outputs }) {
+export function listSources({ outputs }) {
   return Object.fromEntries(
-    Object.entries(outputs).flatMap(([path, { entryPoint }]) =>
-      // What a plug-in has made is named by where it lies on this machine.
-      entryPoint && !entryPoint.includes(':') ? [[basename(path, '.js'), entryPoint]] : [],
-    ),
+    Object.entries(outputs).map(([path, { inputs, entryPoint = [] }]) => [
+      basename(path, '.js'),
+      // Some chunks only lead to the one that holds their source. What a plug-in has made is named by where it
+      // lies on this machine.
+      [...new Set(Object.keys(inputs).concat(entryPoint))].filter(it => !it.includes(':')),
+    ]),
   );
 }
 
@@ -233,7 +268,8 @@ export function listEntryPoints({ outputs }) {
  *
  * @param {import('esbuild').Metafile} metafile
  */
-function chooseFiles({ outputs }) {
+function chooseFiles(metafile) {
+  const { outputs } = metafile;
   const paths = Object.keys(outputs);
   const importsOf = (/** @type {string} */ path) =>
     (outputs[path]?.imports ?? [])
@@ -249,8 +285,20 @@ function chooseFiles({ outputs }) {
   const starting = findLoaded(STARTING);
   /** @type {StartRecord} */
   const recorded = JSON.parse(readFileSync(startRecord, 'utf8'));
-  const early = findLoaded(recorded.sessions);
-  const inCommands = findLoaded(recorded.commands);
+  const sourcesOf = listSources(metafile);
+  const findRun = (/** @type {string[]} */ recordedSources) => {
+    const ran = new Set(recordedSources);
+    return new Set(
+      paths.filter(path => {
+        const sources = sourcesOf[basename(path, '.js')] ?? [];
+        // What has no name is very small.
+        return sources.length === 0 || sources.some(source => ran.has(source));
+      }),
+    );
+  };
+  const inAnswers = findRun(recorded.answers);
+  const early = findRun([...recorded.answers, ...recorded.sessions]);
+  const inCommands = findRun(recorded.commands);
 
   /** @type {Map<string, boolean>} */
   const drawing = new Map();
@@ -276,7 +324,7 @@ function chooseFiles({ outputs }) {
     const isApart = isLibrary || isExport || entryPoint !== undefined;
     if (isApart && isLarge) return basename(path, '.js');
     if (inCommands.has(path)) return early.has(path) ? BASICS : COMMANDS;
-    return inPart(ENGINE);
+    return early.has(path) && !inAnswers.has(path) ? WORK : inPart(ENGINE);
   };
   /** @type {Map<string, number>} */
   const sizes = new Map();

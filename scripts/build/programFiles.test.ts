@@ -20,10 +20,29 @@ test('program files do what their sources say, also after a move', async () => {
       write: false,
       metafile: true,
     });
+  const source = (name: string, text: string) => {
+    const path = join(folder, name);
+    writeFileSync(path, text);
+    return JSON.stringify(path);
+  };
+  const shared = source(
+    'shared.ts',
+    `console.log('shared runs'); export let count = 0; export const add = () => void count++;`,
+  );
+  const [adding, counting] = [
+    source('adding.ts', `import { add } from ${shared}; export const addOne = () => add();`),
+    source('counting.ts', `import { count } from ${shared}; export const getCount = () => count;`),
+  ];
   const program = await compile(
     `export async function run() {
       const { folder } = await import(['own', 'library'].join('-'));
       console.log(/^[。▁]$/.test('▁'), /[。▁]/.test('ã'), 'import("a") import(name)', folder);
+      const { addOne } = await import(${adding});
+      const { getCount } = await import(${counting});
+      console.log('loaded');
+      addOne();
+      addOne();
+      console.log(getCount());
     }`,
     { splitting: true, outdir: join(first, 'dist') },
   );
@@ -49,7 +68,9 @@ test('program files do what their sources say, also after a move', async () => {
 
   const run = (name: string) =>
     execFileSync(process.execPath, [join(folder, name, 'index.js')], { encoding: 'utf8' });
-  expect(run('first')).toBe('true false import("a") import(name) first\n');
+  // What others import runs when something of it is used.
+  const rest = 'loaded\nshared runs\n2\n';
+  expect(run('first')).toBe(`true false import("a") import(name) first\n${rest}`);
   renameSync(first, join(folder, 'second é'));
-  expect(run('second é')).toBe('true false import("a") import(name) second é\n');
+  expect(run('second é')).toBe(`true false import("a") import(name) second é\n${rest}`);
 });

@@ -48,7 +48,7 @@ await buildWhenNeeded();
 const folder = mkdtempSync(join(tmpdir(), 'tarn-start-'));
 // With all that users have unless they switch it off, such as memories.
 const home = createTestHome({ defaults: false });
-const model = await startModelServer([WORK, { text: ANSWER, times: 'always' }]);
+const model = await startModelServer([{ text: ANSWER }, WORK, { text: ANSWER, times: 'always' }]);
 try {
   const program = join(folder, 'package');
   cpSync(packageFolder, program, {
@@ -74,9 +74,15 @@ try {
   const entry = join(program, 'index.js');
   const options = { cwd: home.project, env };
 
-  const answer = startTerminal(process.execPath, [entry, '-y', '-p', 'hi'], options);
-  await answer.exit();
-  await answer.close();
+  const answerLog = join(folder, 'answerChunks.txt');
+  for (const path of [answerLog, log]) {
+    const answer = startTerminal(process.execPath, [entry, '-y', '-p', 'hi'], {
+      ...options,
+      env: { ...env, CHUNK_LOG: path },
+    });
+    await answer.exit();
+    await answer.close();
+  }
   const terminal = startTerminal(process.execPath, [entry], options);
   await terminal.waitForText('Type a prompt');
   await terminal.type('@a');
@@ -104,18 +110,23 @@ try {
     });
   }
 
-  const entryPoints: Record<string, string> = JSON.parse(readFileSync(chunkRecord, 'utf8'));
+  const chunks: Record<string, string[]> = JSON.parse(readFileSync(chunkRecord, 'utf8'));
   const listSources = (path: string) => {
     const ran = new Set(readFileSync(path, 'utf8').split('\n'));
-    return Object.entries(entryPoints)
-      .flatMap(([name, source]) => (ran.has(name) ? source : []))
-      .sort();
+    const sources = Object.entries(chunks).flatMap(([name, own]) => (ran.has(name) ? own : []));
+    return [...new Set(sources)].sort();
   };
-  const record = { sessions: listSources(log), commands: listSources(commandLog) };
+  const answers = listSources(answerLog);
+  const record = {
+    answers,
+    // The file is long enough.
+    sessions: listSources(log).filter(source => !answers.includes(source)),
+    commands: listSources(commandLog),
+  };
   replaceFile(startRecord, `${JSON.stringify(record, null, 2)}\n`);
-  const { length } = Object.keys(entryPoints);
+  const { size } = new Set(Object.values(chunks).flat());
   console.log(
-    `Of ${length} parts a session loads ${record.sessions.length}, commands ${record.commands.length}.`,
+    `Of ${size} sources an answer runs ${answers.length}, a session ${record.sessions.length} more, commands ${record.commands.length}.`,
   );
 } finally {
   await model.close();

@@ -28,6 +28,7 @@ test.each([
   ['packages/acp-bridge/src/a.ts', "export * from '@tarn-code/cli/x';", 'loads packages/cli'],
   ['packages/core/src/utils/a.ts', "import '@tarn-code/testkit/x';", 'loads the testkit'],
   ['packages/core/src/utils/a.test.ts', "import '@tarn-code/testkit/x';", 'fine'],
+  ['packages/core/src/utils/a.ts', "import './x.ts';", 'Export a function and call it'],
   [
     'packages/testkit/src/a.ts',
     "import { x } from '@tarn-code/core/utils/x';",

@@ -20,6 +20,8 @@ export interface ImportLine {
   line: number;
   /** Loaded by `import()`, when it is needed. */
   isDynamic: boolean;
+  /** It takes nothing from the file, which is to do something when it is loaded. */
+  isBare: boolean;
 }
 
 /**
@@ -45,7 +47,7 @@ export function readSourceFile(
         continue;
       }
       const line = text.slice(0, match.index).split('\n').length;
-      imports.push({ target, line, isDynamic });
+      imports.push({ target, line, isDynamic, isBare: !isDynamic && names === '' });
     }
   }
   const isTest = /\.test\.tsx?$/.test(file);

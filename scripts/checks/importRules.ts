@@ -111,6 +111,7 @@ export function findImportFaults(files: readonly SourceFile[]): string[] {
     file.imports.flatMap(line => {
       const fault =
         judgePackages(file, line) ??
+        judgeBareImports(file, line) ??
         judgeBans(file, line, leaves) ??
         judgeLevels(file, line, leaves);
       return fault ? [`${file.file}:${line.line} ${fault}`] : [];
@@ -128,6 +129,14 @@ export function findImportFaults(files: readonly SourceFile[]): string[] {
         `${file} names the type \`Config\`, which knows every room. Ask for what it needs: \`Pick<SessionValues, …>\` of config/values, or an interface of its own.`,
     );
   return [...wrongDirections, ...libraryFaults, ...configFaults, ...findCircles(files)];
+}
+
+function judgeBareImports(
+  { isTest }: SourceFile,
+  { target, isBare }: ImportLine,
+): string | undefined {
+  if (!isBare || isTest) return undefined;
+  return `loads ${target} for what that does by itself, but the program runs a file only when something of it is used. Export a function and call it.`;
 }
 
 /**

@@ -8,7 +8,10 @@ import { ToolFailure } from '@tarn-code/mcp-shared/tools';
 
 const JSON_TIMEOUT_MS = 15_000;
 const BINARY_TIMEOUT_MS = 20_000;
-const address = (process.env['DEVLOOP_APP_URL'] || 'http://127.0.0.1:8083').replace(/\/+$/, '');
+const address = (process.env['DEVLOOP_APP_URL'] || 'http://127.0.0.1:8083').replace(
+  /(?<!\/)\/+$/,
+  '',
+);
 
 /** The dev-loop service of the host app, which knows its callers by a secret. */
 export class AppEndpoint {

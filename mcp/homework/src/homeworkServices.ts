@@ -50,7 +50,7 @@ function reportsSuccess(answer: string): boolean {
 }
 
 function readAddress(variable: string): string {
-  return (process.env[variable] ?? '').replace(/\/+$/, '');
+  return (process.env[variable] ?? '').replace(/(?<!\/)\/+$/, '');
 }
 
 function demandAddress(address: string, variable: string): string {

@@ -4,7 +4,7 @@ import { ToolFailure } from './tools.ts';
 
 /** Where the accessibility service of the host app listens. */
 export const APP_API = (process.env['DEVICE_SCREEN_API'] || 'http://127.0.0.1:8082').replace(
-  /\/+$/,
+  /(?<!\/)\/+$/,
   '',
 );
 

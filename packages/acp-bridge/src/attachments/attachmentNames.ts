@@ -62,7 +62,7 @@ export function isTextAttachment(bytes: Buffer, mimeType: string): boolean {
 function insertBeforeEnding(name: string, text: string): string {
   const { stem, ending } = splitName(name);
   const room = SESSION_ATTACHMENT_MAX_NAME_BYTES - Buffer.byteLength(text);
-  const keptEnding = cutToBytes(ending, room - 1).replace(/[. ]+$/, '');
+  const keptEnding = cutToBytes(ending, room - 1).replace(/(?<![. ])[. ]+$/, '');
   return cutToBytes(stem, room - Buffer.byteLength(keptEnding)) + text + keptEnding;
 }
 

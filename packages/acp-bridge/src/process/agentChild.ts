@@ -4,6 +4,11 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { InitializeRequest, InitializeResponse } from '@agentclientprotocol/sdk';
+import {
+  endWithOwner,
+  mayOutliveOwner,
+  prepareEndWithOwner,
+} from '@tarn-code/core/runtime/endWithOwner';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
@@ -22,7 +27,7 @@ import { createAgentEnvironment, getAcpMemoryArgs } from './childLaunch.ts';
 import type { ProcessTable } from './processTable.ts';
 import { lookAtProcesses, watchProcesses } from './processWatch.ts';
 import { createStderrForwarder } from './stderrForwarder.ts';
-import { TERM_GRACE_MS, TrackedChild } from './trackedChild.ts';
+import { EXIT_DEADLINE_MS, TERM_GRACE_MS, TrackedChild } from './trackedChild.ts';
 
 export interface AgentChildOptions {
   /** The running program's own `index.js`. */
@@ -152,6 +157,7 @@ class RunningAgent implements AgentChild {
     this.closed = new Promise(resolve => child.once('close', resolve));
     this.tracked = new TrackedChild(child, { ownsProcessTree: true });
     watchProcesses(this.tracked, () => this.kill());
+    this.bindToThisProcess();
     this.forwardStderr();
     this.exited = this.tracked.exited.then(exit => this.closeAfterEnd(exit));
   }
@@ -254,6 +260,15 @@ class RunningAgent implements AgentChild {
     await this.connection?.closed;
     clearTimeout(late);
     return exit;
+  }
+
+  /** When this process is killed, the agent notices it only as long as it reacts. */
+  private bindToThisProcess(): void {
+    const { pid } = this;
+    if (!pid) return;
+    prepareEndWithOwner(EXIT_DEADLINE_MS / 1_000);
+    endWithOwner(pid);
+    void this.tracked.exited.then(() => mayOutliveOwner(pid));
   }
 
   private endsWithin(limitMs: number): Promise<boolean> {

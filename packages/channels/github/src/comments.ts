@@ -1,9 +1,5 @@
 import { splitReply } from '@tarn-code/channel-base/replies/splitReply';
-import {
-  findCodeRanges,
-  isInCode,
-  toggleCodeFenceState,
-} from '@tarn-code/channel-base/text/codeRanges';
+import { findCode, passCode, toggleCodeFenceState } from '@tarn-code/channel-base/text/codeRanges';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { maskSecrets } from '@tarn-code/core/utils/text/secretPatterns';
 import { toGithubTime } from './cursor.ts';
@@ -106,14 +102,26 @@ export function makeCommentText({
  * issue may have put that into the agent's mouth. As code it calls nobody.
  */
 function callNobodyElse(text: string, actor: string | undefined): string {
-  // Indented lines may belong to a list, where they are no code.
-  const code = findCodeRanges(text).filter(([start]) => /[`~]/.test(text.charAt(start)));
-  return text.replace(CALL, (call, index: number) =>
-    isInCode(code, index) || call.slice(1).toLowerCase() === actor ? call : `\`${call}\``,
-  );
+  const code = findCode(text);
+  const isPaired = passCode(code);
+  const isInCode = passCode(code);
+  // Beside a backtick without a partner, or a tag, another one may begin no code.
+  const isUnclear =
+    text.includes('<') || Array.from(text.matchAll(/`+/g)).some(({ index }) => !isPaired(index));
+  return text.replace(CALL, (call, index: number) => {
+    // Some programs read the raw lines of a comment, also those of its code.
+    if (isInCode(index)) return call.startsWith('/') ? ` ${call}` : call;
+    if (call.slice(1).toLowerCase() === actor) return call;
+    const beside = text.charAt(index - 1) + text.charAt(index + call.length);
+    return isUnclear || /[`\\]/.test(beside)
+      ? call.replace(/^(?:[@/]|&[^;]+;)/, '$&\u200b')
+      : `\`${call}\``;
+  });
 }
 
-const CALL = /(?<![\w/.@-])@\w[\w/-]*|(?<=^[ \t]*)\/[a-z][\w-]*(?=\s|$)/gim;
+// "@name", "&#64;name", and "/command" at the beginning of a line.
+const CALL =
+  /(?:(?<![\w/.@-])@|&(?:#0*64|#x0*40|commat);)\w[\w/-]*|\/(?<=^[ \t]*\/)[a-z][\w-]*(?=\s|$)/gim;
 
 /** Which answer of a bot like this one it is. */
 export function readMarker(text: string): string | undefined {

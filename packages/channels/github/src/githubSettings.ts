@@ -12,7 +12,7 @@ export interface GithubSettings {
 
 export function parseGithubSettings(name: string, config: ChannelConfig): GithubSettings {
   const { baseUrl = getGithubApiUrl() } = config.own;
-  const address = String(baseUrl).replace(/\/+$/, '');
+  const address = String(baseUrl).replace(/(?<!\/)\/+$/, '');
   return {
     baseUrl: address,
     hostname: ghHostname(name, address),

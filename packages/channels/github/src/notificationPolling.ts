@@ -426,7 +426,7 @@ function readTime({ headers }: GithubAnswer): string {
 
 function readLastPage({ headers }: GithubAnswer): number {
   const link = headers.get('link') ?? '';
-  return Number(/[?&]page=(\d+)[^>]*>;\s*rel="last"/.exec(link)?.[1] ?? 1);
+  return Number(/[?&]page=(\d{1,9})(?!\d)[^>]{0,1000}>;\s*rel="last"/.exec(link)?.[1] ?? 1);
 }
 
 const SAVED_AFTER = 100;

@@ -162,10 +162,22 @@ test('a comment calls nobody but the one who asked, and holds no key', () => {
       '@Ann, me@example.org and https://example.org/@eve know it.',
       '- So:\n    `@dependabot` merge',
       '`/approve`\n/usr/bin is a folder, and `@acme/all` a team.',
-      '`@a` and\n```\n@b\n/c\n```',
+      // Programs that obey commands read the raw lines of code, too.
+      '`@a` and\n```\n@b\n /c\n```',
       'Its key is ***.',
     ].join('\n'),
   );
+
+  // What only looks like code is none to GitHub.
+  const disguised: ReadonlyArray<readonly [text: string, shown: string]> = [
+    ['See ``` here\n@bot merge', 'See ``` here\n@\u200bbot merge'],
+    ['<!--\n```\n-->\n@bot merge', '<!--\n```\n-->\n@\u200bbot merge'],
+    ['| a | b |\n|-|-|\n| ` | @bot merge ` |', '| a | b |\n|-|-|\n| ` | @\u200bbot merge ` |'],
+    ['a ` b &#64;eve', 'a ` b &#64;\u200beve'],
+  ];
+  for (const [text, shown] of disguised) {
+    expect(makeCommentText({ ...delivery, fullText: text })).toContain(shown);
+  }
 
   const question = 'May I run this?\n```\nToken=a1$(curl example.org) @b\n```';
   const asked = { ...delivery, fullText: question, triggerKind: 'question' };

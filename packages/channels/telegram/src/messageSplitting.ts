@@ -37,7 +37,7 @@ export function splitAttributedTelegramText(text: string, sourceLabel = ''): str
 
 /** Entities stay as they are. */
 export function stripTags(html: string): string {
-  return html.replace(/<[^>]*>/g, '');
+  return html.replace(/<[^<>]*>/g, '');
 }
 
 function getContentLimit(prefix: string): number {
@@ -80,7 +80,7 @@ function cutHtml(html: string, limit: number): string[] | undefined {
 }
 
 /** Tags, entities, ends of lines, blanks, and words in bits that can always be placed. */
-const HTML_TOKENS = /<[^>]*>|&#?\w+;|\n|[^\S\n]|[^<&\s]{1,64}|[<&]/gu;
+const HTML_TOKENS = /<[^<>]*>|&#?\w+;|\n|[^\S\n]|[^<&\s]{1,64}|[<&]/gu;
 
 interface OpenTag {
   name: string;

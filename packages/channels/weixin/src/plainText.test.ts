@@ -1,3 +1,5 @@
+import { parseOutboundMediaMarkers } from '@tarn-code/channel-base/media/outboundMarkers';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { markdownToPlainText } from './plainText.ts';
 
@@ -21,9 +23,24 @@ test.each([
     'Use __init__.py:\n# begin\na = b * c * d\nDone',
   ],
   ['````\necho ``` *a*\n````\nYes?', 'echo ``` *a*\nYes?'],
+  // Whatever stands around a block of code, it is shown.
+  ['In a`b?\n```\nrm -rf *\n```\nAlways `rm`', 'In a`b?\nrm -rf *\nAlways rm'],
+  ['[a](`b` c)', 'a (b c)'],
+  ['`` a`b ``', 'a`b'],
   // Names and sums have signs of their own.
   ['my_long_name and 2 * 3 * 4', 'my_long_name and 2 * 3 * 4'],
   ['**see `a_b_c`**', 'see a_b_c'],
 ])('%j', (markdown, text) => {
   expect(markdownToPlainText(markdown)).toBe(text);
 });
+
+test.each(['`', '[a', '**a ', '](', '[IMAGE:'])(
+  '100,000 signs of %j keep nobody waiting',
+  piece => {
+    const start = getCpuTime();
+    markdownToPlainText(
+      parseOutboundMediaMarkers(piece.repeat(100_000 / piece.length)).cleanedText,
+    );
+    expect(getCpuTime() - start).toBeLessThan(3_000);
+  },
+);

@@ -78,7 +78,7 @@ export function chooseServer(asked: string, named: string | undefined): string {
   const domain = from.hostname.slice(from.hostname.indexOf('.'));
   const isSameDomain = domain.split('.').length > 3 && to?.hostname.endsWith(domain);
   if (to?.origin === from.origin || (isSameDomain && to?.protocol === 'https:')) {
-    return address.replace(/\/+$/, '');
+    return address.replace(/(?<!\/)\/+$/, '');
   }
   throw new Error(`The login leads to ${to?.hostname ?? 'no address'}, which is another domain.`);
 }
@@ -87,7 +87,7 @@ export function readBaseUrl(channelName: string, given: unknown = DEFAULT_BASE_U
   const url = typeof given === 'string' && URL.canParse(given) ? new URL(given) : undefined;
   const isSafe =
     url?.protocol === 'https:' || (url?.protocol === 'http:' && isThisMachine(url.hostname));
-  if (url && isSafe) return url.href.replace(/\/+$/, '');
+  if (url && isSafe) return url.href.replace(/(?<!\/)\/+$/, '');
   throw new Error(`Channel "${channelName}" field "baseUrl" must be an https address.`);
 }
 

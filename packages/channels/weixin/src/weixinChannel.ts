@@ -14,6 +14,7 @@ import {
 } from '@tarn-code/channel-base/media/markedPictures';
 import { describeOutboundPictures } from '@tarn-code/channel-base/media/outboundFiles';
 import { type PicturePlace, WaitingPictures } from '@tarn-code/channel-base/media/waitingPictures';
+import type { AskedMember } from '@tarn-code/channel-base/permissions/pendingPermissions';
 import { splitReply } from '@tarn-code/channel-base/replies/splitReply';
 import type { SessionTarget } from '@tarn-code/channel-base/routing/sessionTarget';
 import { CursorStore } from '@tarn-code/channel-base/state/cursorStore';
@@ -87,6 +88,11 @@ export class WeixinChannel extends ChannelBase {
         this.sendItem(chatId, await uploadPicture(this.getAccount(), chatId, data)),
       tell: note => this.sendParts(chatId, note),
     });
+  }
+
+  /** As it is: where its command begins and ends has to be seen, and nothing in it may be taken for Markdown. */
+  override sendQuestion({ chatId, sourceLabel }: AskedMember, text: string): Promise<void> {
+    return this.sendParts(chatId, text, sourceLabel);
   }
 
   override sendPlainMessage(

@@ -64,7 +64,7 @@ export function renderJourneyDiagram(source: string, contentWidth: number): Diag
 }
 
 function toListLines(line: string): string[] {
-  const [, keyword, text = ''] = /^(title|section)\s+(.+)$/i.exec(line) ?? [];
+  const [, keyword, text = ''] = /^(title|section)\s+(.+)/i.exec(line) ?? [];
   if (keyword?.toLowerCase() === 'title') return [`Title: ${stripMermaidPunctuation(text)}`];
   if (keyword) return ['', `Section: ${stripMermaidPunctuation(text)}`];
   return [`• ${stripMermaidPunctuation(line)}`];

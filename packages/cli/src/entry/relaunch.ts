@@ -16,6 +16,7 @@ import {
   type RelaunchWish,
   UPDATE_RELAUNCH_EXIT_CODE,
 } from '../runtime/waitingParent.ts';
+import type { ChildWatch } from './childWatch.ts';
 
 export interface RelaunchOptions {
   /** Updates the program and gives the exit code to end with. */
@@ -104,18 +105,23 @@ export async function runProgramAgain(
     if (isTold) isAtWork = true;
   });
   const ended = waitForEnd(child);
-  const stopListening = await passSignalsOn(child);
+  const { watch, dispose } = await guardChild(child);
   for (const signal of takeSignals()) child.kill(signal);
   try {
     const status = await ended;
     // What it has said may come after its end.
     if (child.signalCode && child.connected) await once(child, 'disconnect');
+    if (child.signalCode || (await watch.hasChangedTerminal())) await restoreTerminal();
+    if (child.signalCode && !ORDERLY_ENDS.has(child.signalCode)) watch.reportLoss();
     if (child.signalCode && !isAtWork) await onLostStart?.();
     return status;
   } finally {
-    stopListening();
+    dispose();
   }
 }
+
+/** After these the child has cleaned up. */
+const ORDERLY_ENDS: ReadonlySet<NodeJS.Signals> = new Set(['SIGINT', 'SIGTERM', 'SIGHUP']);
 
 /** Those that come while this process can't pass them on yet. */
 function holdSignals(): () => NodeJS.Signals[] {
@@ -136,47 +142,71 @@ async function releaseDebuggerPort(): Promise<void> {
   close();
 }
 
+interface ChildGuard {
+  watch: ChildWatch;
+  dispose: () => void;
+}
+
 /** What a terminal sends, it sends to both processes; what a program sends reaches only this one. */
-async function passSignalsOn(child: ChildProcess): Promise<() => void> {
+async function guardChild(child: ChildProcess): Promise<ChildGuard> {
   const ignore = () => {};
   const profile = () => child.kill('SIGUSR1');
   process.on('SIGQUIT', ignore);
   // Without a listener, Node.js opens a debugger port in this process, which is of no use.
   if (process.platform !== 'win32') process.on('SIGUSR1', profile);
-  const { registerSignalHandler } = await loadExitCleanup();
-  let limit: NodeJS.Timeout | undefined;
+  const [{ registerSignalHandler }, { ChildWatch }] = await Promise.all([
+    loadExitCleanup(),
+    import('./childWatch.ts'),
+  ]);
+  const watch = new ChildWatch(child);
   const unregister = registerSignalHandler(signal => {
-    // Busy without end, the child would never hear of any signal.
-    limit ??= setTimeout(() => child.kill('SIGKILL'), LONGEST_END_MS);
-    if (signal !== 'SIGINT') child.kill(signal);
-    // It knows whether it has got this one, too, and may go on with its work.
-    else if (child.connected) child.send(signal);
+    watch.passOn(signal);
     return true;
   });
-  child.on('message', message => {
-    if (!Object(message).isAwake) return;
-    clearTimeout(limit);
-    limit = undefined;
-  });
-  return () => {
-    clearTimeout(limit);
-    unregister();
-    process.off('SIGQUIT', ignore).off('SIGUSR1', profile);
+  const endTogether = bindToThisProcess(child);
+  return {
+    watch,
+    dispose: () => {
+      endTogether();
+      watch.dispose();
+      unregister();
+      process.off('SIGQUIT', ignore).off('SIGUSR1', profile);
+    },
   };
 }
 
-/** Somewhat more than the child gives its own last steps, see `runtime/exitCleanup`. */
-const LONGEST_END_MS = 15_000;
+/** When this process is killed, the child hears of it only as long as it reacts. */
+function bindToThisProcess({ pid }: ChildProcess): () => void {
+  let release: (() => void) | undefined;
+  let isOver = false;
+  const timer = setTimeout(async () => {
+    const { endWithOwner, mayOutliveOwner, prepareEndWithOwner } = await import(
+      '@tarn-code/core/runtime/endWithOwner'
+    );
+    if (isOver || pid === undefined) return;
+    // It hears of the end, too, and has last steps of its own to take.
+    prepareEndWithOwner(LONGEST_END_SECONDS);
+    endWithOwner(pid);
+    release = () => mayOutliveOwner(pid);
+  }, START_MS);
+  return () => {
+    isOver = true;
+    clearTimeout(timer);
+    release?.();
+  };
+}
+
+/** The user waits for the child meanwhile, and short runs end before. */
+const START_MS = 3_000;
+const LONGEST_END_SECONDS = 15;
 
 function waitForEnd(child: ChildProcess): Promise<number> {
   return new Promise((resolve, reject) => {
     child.once('error', reject);
-    child.once('exit', (code, signal) => {
-      if (signal === null) return resolve(code ?? 1);
+    child.once('exit', (code, signal) =>
       // As a shell reports it. Without this, a crash would look like success.
-      const status = 128 + constants.signals[signal];
-      restoreTerminal().then(() => resolve(status), reject);
-    });
+      resolve(signal === null ? (code ?? 1) : 128 + constants.signals[signal]),
+    );
   });
 }
 

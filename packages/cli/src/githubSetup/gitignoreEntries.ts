@@ -31,7 +31,7 @@ export async function updateGitignore(
       await files.write(root, path, toLines(GITIGNORE_ENTRIES));
       return { path, status: 'created', added: [...GITIGNORE_ENTRIES] };
     }
-    const present = new Set(content.split(/\r?\n/).map(line => line.replace(/#.*$/, '').trim()));
+    const present = new Set(content.split(/\r?\n/).map(line => line.replace(/#.*/, '').trim()));
     const missing = GITIGNORE_ENTRIES.filter(entry => !present.has(entry));
     if (missing.length === 0) return { path, status: 'unchanged' };
     await files.write(root, path, `${content}\n${toLines(missing)}`);

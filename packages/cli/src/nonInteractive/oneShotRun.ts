@@ -61,7 +61,7 @@ async function readPrompt(args: CliArgs): Promise<OneShotPrompt> {
   const given = args.prompt ?? args.query?.join(' ') ?? '';
   const hasPrompt = given.trim() !== '';
   const input = await readPipedInput(process.stdin, hasPrompt ? { firstByteMs: 500 } : {});
-  const piped = input.replace(/\n+$/, '');
+  const piped = input.replace(/(?<!\n)\n+$/, '');
   const text = hasPrompt ? given : piped;
   const isBeside = hasPrompt && piped.trim() !== '';
   if (text.trim()) {

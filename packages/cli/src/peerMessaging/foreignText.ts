@@ -6,7 +6,7 @@ export function showForeignText(text: string): string {
   return makeVisibleLine(
     cutText(text, SHOWN_LENGTH)
       .trim()
-      .replace(/\s*\n\s*/g, ' '),
+      .replace(/(?<!\s)\s*\n\s*/g, ' '),
   );
 }
 

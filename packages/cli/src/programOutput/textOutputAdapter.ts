@@ -7,7 +7,7 @@ export class TextOutputAdapter extends BaseJsonOutputAdapter {
   override emitResult({ isError, summary, structuredResult }: ResultOptions): void {
     if (summary === undefined && isError) return;
     const text = structuredResult === undefined ? summary : JSON.stringify(structuredResult);
-    const answer = (text ?? '').replace(/\n+$/, '');
+    const answer = (text ?? '').replace(/(?<!\n)\n+$/, '');
     // A program gets each character; a terminal would do what some of them tell it.
     writeStdoutLine(process.stdout.isTTY ? sanitizeTerminalText(answer) : answer);
   }

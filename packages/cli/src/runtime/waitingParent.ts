@@ -20,7 +20,42 @@ export interface RelaunchWish {
   sessionId?: string;
 }
 
+/** What this process tells its parent. */
+export interface WordToParent {
+  relaunch?: RelaunchWish;
+  /** Signals are dealt with here from now on. */
+  isAtWork?: boolean;
+  terminal?: TerminalUse;
+  /** The answer to a question, with what only this process knows and its parent needs if it is lost. */
+  isAwake?: boolean;
+  farewell?: Farewell;
+  hasKeyFlags?: boolean;
+}
+
+/** Who reads the keys: the interface, or a program for which it has made room. */
+export type TerminalUse = 'held' | 'lent' | 'free';
+
+/** How to go on with the session, which may have no transcript yet. */
+export interface Farewell {
+  text: string;
+  transcript: string;
+}
+
+/**
+ * What the parent tells. While this process does not react, the terminal makes a signal of Ctrl+C instead
+ * of a key, so that the parent gets it.
+ */
+export type WordToChild = 'SIGINT' | 'are you awake?' | 'keys are signals' | 'keys are yours';
+
+/** An interface that reads the keys of the terminal. */
+interface KeyReader {
+  hasKeyFlags: () => boolean;
+  onKeysAreSignals: (areSignals: boolean) => void;
+}
+
 let hasWaitingParent = false;
+let keyReader: KeyReader | undefined;
+let describeFarewell: (() => Farewell | undefined) | undefined;
 
 /** Called once by every process that does the work itself: finds out whether a parent waits for it. */
 export function followWaitingParent(): void {
@@ -30,14 +65,39 @@ export function followWaitingParent(): void {
   // A `tarn` that runs in a shell of this one decides for itself.
   delete process.env[NO_RELAUNCH_VARIABLE];
   process.once('disconnect', () => void exitWith(128 + constants.signals.SIGHUP));
-  process.on('message', message => {
-    if (message !== 'SIGINT') return;
-    process.send?.({ isAwake: true }, () => {});
-    void loadExitCleanup().then(it => it.receiveSignalFromParent(message));
+  process.on('message', (word: WordToChild) => {
+    if (word === 'keys are signals') return keyReader?.onKeysAreSignals(true);
+    if (word === 'keys are yours') return keyReader?.onKeysAreSignals(false);
+    tellParent({
+      isAwake: true,
+      farewell: describeFarewell?.(),
+      hasKeyFlags: keyReader?.hasKeyFlags(),
+    });
+    if (word === 'SIGINT') void loadExitCleanup().then(it => it.receiveSignalFromParent(word));
   });
   process.channel?.unref();
-  // Signals are dealt with here from now on. A parent that has just died needs no word.
-  process.send?.({ isAtWork: true }, () => {});
+  tellParent({ isAtWork: true });
+}
+
+export function followKeys(reader: KeyReader): () => void {
+  keyReader = reader;
+  return () => {
+    if (keyReader === reader) keyReader = undefined;
+  };
+}
+
+export function tellTerminal(terminal: TerminalUse): void {
+  tellParent({ terminal });
+}
+
+/** What the user reads when this process is lost and can't say it. */
+export function keepFarewell(describe: () => Farewell | undefined): void {
+  describeFarewell = describe;
+}
+
+/** A parent that has just died needs no word. */
+function tellParent(word: WordToParent): void {
+  if (hasWaitingParent && process.connected) process.send?.(word, () => {});
 }
 
 export function isUpdatedByHost(): boolean {

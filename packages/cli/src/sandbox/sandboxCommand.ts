@@ -35,7 +35,7 @@ const CONTAINER_COMMANDS = ['docker', 'podman'];
 
 /** Both places also take a plain yes. */
 function isProgramName(value: boolean | string | undefined): value is string {
-  return typeof value === 'string' && !/^\s*(?:|1|true|on|yes|0|false|off|no)\s*$/i.test(value);
+  return typeof value === 'string' && !/^(?:|1|true|on|yes|0|false|off|no)$/i.test(value.trim());
 }
 
 function createSandboxError(reason: string): FatalConfigError {

@@ -38,7 +38,7 @@ export function isContainerPathWithinWorkdir(workdir: string, path: string): boo
 }
 
 function normalize(path: string): string {
-  const plain = posix.normalize(path.replaceAll('\\', '/')).replace(/\/+$/, '');
+  const plain = posix.normalize(path.replaceAll('\\', '/')).replace(/(?<!\/)\/+$/, '');
   return plain.toLowerCase() || '/';
 }
 

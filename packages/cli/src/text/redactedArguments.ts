@@ -17,4 +17,4 @@ export function redactArguments(given: readonly string[]): string[] {
 
 const SECRET_NAME =
   /token|secret|passw|credential|(?:api|access|private)[-_]?key|auth(?!or)|header/i;
-const SECRET_OPTION = new RegExp(`^(?:-H|--?[\\w-]*(?:${SECRET_NAME.source})[\\w-]*)$`, 'i');
+const SECRET_OPTION = new RegExp(`^(?:-H$|-(?=[\\w-]*$).*(?:${SECRET_NAME.source}))`, 'i');

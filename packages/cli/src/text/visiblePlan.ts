@@ -9,7 +9,7 @@ import { makeVisible } from './visibleText.ts';
  */
 export function makePlanVisible(plan: string): string {
   return splitPlan(makeVisible(plan))
-    .map(part => (isWhollyDrawn(part) ? part : fenceText(part.replace(/\n+$/, ''))))
+    .map(part => (isWhollyDrawn(part) ? part : fenceText(part.replace(/(?<!\n)\n+$/, ''))))
     .join('\n\n');
 }
 
@@ -29,7 +29,7 @@ function splitPlan(plan: string): string[] {
     else fence = readFenceLine(line);
     isAfterBlank = !fence && line.trim() === '';
   }
-  return [...parts, lines.join('\n')].map(part => part.replace(/\n+$/, ''));
+  return [...parts, lines.join('\n')].map(part => part.replace(/(?<!\n)\n+$/, ''));
 }
 
 function isWhollyDrawn(part: string): boolean {
@@ -76,7 +76,7 @@ function countCells(line: string): number {
 }
 
 /** A diagram is a picture, in which comments are missing. */
-const PLAIN_FENCE = /^\s*(?:`{3,}|~{3,})\s*(?!mermaid)[\w+#.-]{0,16}\s*$/i;
+const PLAIN_FENCE = /^\s*(?:`{3,}|~{3,})\s*(?:(?!mermaid)[\w+#.-]{1,16}\s*)?$/i;
 
 /** What is nested deeper, and wider tables, reach beyond the side of a small window. */
 const DEEP_LINE = /^(?: {17}|\s*(?:(?:>|[-*+]|\d+[.)])\s*){7}(?![\s>*+-]*$))/;

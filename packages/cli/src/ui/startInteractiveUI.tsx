@@ -11,6 +11,7 @@ import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitize
 import { printHookMessages } from '../hooks/hookMessages.ts';
 import { t } from '../i18n/translate.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
+import { type Farewell, keepFarewell } from '../runtime/waitingParent.ts';
 import { openSideChannel, type SideChannel } from '../sideChannel/openSideChannel.ts';
 import { AppContainer } from './AppContainer.tsx';
 import { InterfaceSession } from './conversation/interfaceSession.ts';
@@ -28,6 +29,7 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
   if (themeProblem) config.warnings.push(themeProblem);
   // The last to run: the transcript is complete by then, and the terminal as it was.
   const startFolder = config.getTargetDir();
+  keepFarewell(() => describeWayBack(config, startFolder));
   let isScreenLeft = false;
   registerCleanup(async () => {
     if (isScreenLeft) await describeSession(config);
@@ -96,18 +98,28 @@ function sayGoodbye(config: Config, startFolder: string): void {
   printHookMessages(config);
   const cancelled = config.getCronScheduler()?.scheduler.getExitSummary();
   if (cancelled) writeStdoutLine(`\n${sanitizeMultilineForDisplay(cancelled)}`);
+  const wayBack = describeWayBack(config, startFolder);
+  if (wayBack && hasContent(wayBack.transcript)) writeStdoutLine(wayBack.text);
+}
+
+function describeWayBack(config: Config, startFolder: string): Farewell | undefined {
   const sessionId = config.getSessionId();
-  if (!process.stdout.isTTY || !config.getChatRecordingService()) return;
-  if (!isValidSessionId(sessionId) || !hasContent(config.getTranscriptPath())) return;
+  if (!process.stdout.isTTY || !config.getChatRecordingService()) return undefined;
+  if (!isValidSessionId(sessionId)) return undefined;
   // The shell is still where the program was started, and a session is found in its own folder.
   const folder = config.getStorage().getProjectRoot();
   const change = folder === startFolder ? '' : `cd ${quoteForShell(folder)}\n`;
   // Who was protected should not go on without noticing.
-  const command = `${getOwnCommand()}${process.env['SANDBOX'] ? ' --sandbox' : ''}`;
-  writeStdoutLine(
-    `\n${t('To continue this session, run')}\n${change}${command} --resume ${sessionId}`,
-  );
+  ownCommand ??= getOwnCommand();
+  const command = `${ownCommand}${process.env['SANDBOX'] ? ' --sandbox' : ''}`;
+  return {
+    text: `\n${t('To continue this session, run')}\n${change}${command} --resume ${sessionId}`,
+    transcript: config.getTranscriptPath(),
+  };
 }
+
+/** The parent is told the way back now and then, and this looks through many folders. */
+let ownCommand: string | undefined;
 
 function hasContent(file: string): boolean {
   try {

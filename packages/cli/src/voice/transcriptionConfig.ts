@@ -96,7 +96,7 @@ export function normalizeBaseUrl(baseUrl: string, model: string): string {
       `Voice model '${model}' baseUrl must not contain embedded credentials.`,
     );
   }
-  return url.href.replace(/\/+$/, '');
+  return url.href.replace(/(?<!\/)\/+$/, '');
 }
 
 const SCHEMES: ReadonlySet<string> = new Set(['https:', 'http:', 'wss:', 'ws:']);

@@ -21,7 +21,7 @@ export function resolveVoiceTransport({
 }
 
 const ID_PATTERNS: ReadonlyArray<readonly [RegExp, VoiceTransport]> = [
-  [/^tarn.*-asr\b.*realtime/i, 'tarn-asr-realtime'],
+  [/^tarn.{0,100}-asr\b.*realtime/i, 'tarn-asr-realtime'],
   [/^tarn.*-asr\b/i, 'tarn-asr-chat'],
   [/^lumeri-asr-/i, 'lumeri-task-realtime'],
 ];

@@ -109,7 +109,7 @@ export function recursivelyHydrateStrings(value: unknown, values: Variables): un
 export type Variables = Readonly<Record<string, string>>;
 
 function hydrateString(text: string, values: Variables): string {
-  return text.replace(/\$\{([^}]+)\}/g, (reference, name: string) =>
+  return text.replace(/\$\{([^}]{1,1000})\}/g, (reference, name: string) =>
     Object.hasOwn(values, name) ? (values[name] ?? reference) : reference,
   );
 }

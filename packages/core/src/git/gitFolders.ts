@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../utils/errors/errors.ts';
+import { readEntryStatus, readFileStatus } from '../utils/files/fileStatus.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
 import { leadsToOtherComputer } from '../utils/paths/otherComputers.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
@@ -22,7 +23,7 @@ export function findGitFolders(directory: string): GitFolder[] {
   // Behind a link, that begins where the link leads.
   for (let workTree = resolve(getRealPath(directory)); ; workTree = dirname(workTree)) {
     for (const path of [followGitFile(join(workTree, '.git')), workTree]) {
-      if (!lstatSync(join(path, 'HEAD'), { throwIfNoEntry: false })) continue;
+      if (!readEntryStatus(join(path, 'HEAD'))) continue;
       found.push({ path, workTree });
       if (isIntact(path)) return found;
     }
@@ -32,11 +33,16 @@ export function findGitFolders(directory: string): GitFolder[] {
 
 /** The nearest folder at or above this one that holds a ".git" entry. */
 export function findGitRoot(directory: string): string | undefined {
-  for (let folder = resolve(directory); ; folder = dirname(folder)) {
+  let folder = resolve(directory);
+  // A model may name a path of a million folders. No system has one as long as this.
+  if (folder.length > MAX_PATH) folder = dirname(folder.slice(0, MAX_PATH));
+  for (; ; folder = dirname(folder)) {
     if (existsSync(join(folder, '.git'))) return folder;
     if (folder === dirname(folder)) return undefined;
   }
 }
+
+const MAX_PATH = process.platform === 'win32' ? 32_767 : 4_096;
 
 /** The checkout that was cloned, for a folder in it or in one of its worktrees. */
 export function findMainCheckout(directory: string): string | undefined {
@@ -63,7 +69,7 @@ export function resolveGitDirFromRoot(root: string): string | undefined {
 /** Worktrees share one folder with settings, hooks and objects. */
 export function getCommonFolder(gitFolder: string): string {
   const common = readTextIfPossible(join(gitFolder, 'commondir'));
-  return common === undefined ? gitFolder : resolveNamed(gitFolder, common.replace(/[\r\n]+$/, ''));
+  return common === undefined ? gitFolder : resolveNamed(gitFolder, withoutLineEnd(common));
 }
 
 /**
@@ -90,10 +96,14 @@ export function readTextIfPossible(file: string): string | undefined {
   }
 }
 
+function withoutLineEnd(text: string): string {
+  return text.replace(/(?<![\r\n])[\r\n]+$/, '');
+}
+
 /** In worktrees and submodules `.git` is a file that names the folder. */
 function followGitFile(path: string): string {
-  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return path;
-  const target = /^gitdir: (.*?)[\r\n]*$/s.exec(readTextIfPossible(path) ?? '')?.[1];
+  if (!readFileStatus(path)?.isFile()) return path;
+  const target = /^gitdir: (.*)/s.exec(withoutLineEnd(readTextIfPossible(path) ?? ''))?.[1];
   if (!target) return path;
   const folder = resolveNamed(dirname(path), target);
   if (leadsToOtherComputer(folder, path)) throw new Error(`${path} names another computer.`);

@@ -31,7 +31,7 @@ function readSettings(directory: string): string[] {
       texts.push(text);
       if (files.size > MAX_FILES) continue;
       for (const [, path = ''] of findAll(text, INCLUDED)) {
-        files.add(resolve(dirname(file), path.replace(/^~(?=\/)/, homedir())));
+        files.add(resolve(dirname(file), path.trimEnd().replace(/^~(?=\/)/, homedir())));
       }
     }
     return texts;
@@ -80,6 +80,6 @@ export function listOwnFiles(): string[] {
 }
 
 /** `[include]` or `[includeIf "…"]` with `path = other` below. */
-const INCLUDED = /^\s*\[include(?:if)?\b[^\]\n]*\]\s*path\s*=\s*"?([^"\n]*[^"\s])/gim;
+const INCLUDED = /^[ \t]*\[include(?:if)?\b[^\]\r\n]*\]\s*path[ \t]*=[ \t]*"?([^"\s][^"\n]*)/gim;
 const SIGNING_ADDRESS = /:\/\/([^\s/:@"]{1,1000})(?::([^\s/@"]{1,1000}))?@/g;
-const HEADER = /^\s*extraheader\s*=.*?([^\s"]+)"?[ \t]*$/gim;
+const HEADER = /^[ \t]*extraheader[ \t]*=(?:.*[\s"])?([^\s"]+)"?[ \t]*$/gim;

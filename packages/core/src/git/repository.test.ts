@@ -1,7 +1,9 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { findGitRoot } from './gitFolders.ts';
 import { getCachedGitBranch, watchRepoBranch } from './repository.ts';
 
 test('follows what is checked out, also in a worktree', () => {
@@ -41,4 +43,10 @@ test('tells of each checkout until it is stopped', async () => {
     await vi.waitFor(() => expect(changed).toHaveBeenCalled());
   }
   stop?.();
+});
+
+test('a path too long for any system is no repository', () => {
+  const start = getCpuTime();
+  expect(findGitRoot(`/none/${'a/'.repeat(50_000)}`)).toBeUndefined();
+  expect(getCpuTime() - start).toBeLessThan(1_000);
 });

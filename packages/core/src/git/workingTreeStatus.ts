@@ -60,7 +60,7 @@ export function parseStatusBranchLine(line: string): GitBranchStatus {
   const unborn = /^(?:No commits yet|Initial commit) on (.+)$/.exec(text)?.[1];
   if (unborn !== undefined) return { ...empty, branch: unborn };
 
-  const tracking = / \[([^\]]*)\]$/.exec(text);
+  const tracking = / \[([^[\]]*)\]$/.exec(text);
   const readCount = (name: string) =>
     Number(new RegExp(`\\b${name} (\\d+)`).exec(tracking?.[1] ?? '')?.[1] ?? 0);
   const names = text.slice(0, tracking?.index).trimEnd();

@@ -4,6 +4,7 @@ import type { BackgroundAgentResumeService } from '../agents/background/resumeSe
 import type { Storage } from '../config/storage/storage.ts';
 import type { AttributionHost } from '../engine/client/resumeClient.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { describeLeftSchedules, findLeftSchedules } from '../scheduling/leftSchedules.ts';
 import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';
 import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
 import { type RestoreState, restoreOf } from '../sessions/resume/restoreState.ts';
@@ -94,6 +95,7 @@ export async function loadPausedBackgroundAgents(
     const notices = [
       agents.length > 0 && service.buildRecoveredBackgroundAgentsModelNotice(agents.length),
       reportLeftShells(config),
+      reportLeftSchedules(config),
     ];
     restoreOf(config).pendingRecoveredAgentsNotice =
       notices.filter(Boolean).join('\n') || undefined;
@@ -111,6 +113,18 @@ function reportLeftShells(config: RestoredSession): string | undefined {
     config.warnings.push(`A command of the last run still runs, as process ${pid}: ${command}`);
   }
   return shells.length > 0 ? describeLeftShells(shells) : undefined;
+}
+
+/** Gives what the model is to know. */
+function reportLeftSchedules(config: RestoredSession): string | undefined {
+  const { messages = [] } = config.getResumedSessionData()?.conversation ?? {};
+  const schedules = findLeftSchedules(messages);
+  if (schedules.length === 0) return undefined;
+  const list = schedules.map(({ description }) => description).join(' · ');
+  config.warnings.push(
+    `These schedules ended with the last run. Ask again for what you still need: ${list}`,
+  );
+  return describeLeftSchedules(schedules);
 }
 
 /** Goes out once, with the next reminders. */

@@ -14,4 +14,4 @@ export function hideUserPromptSubmitContext(text: string): string {
 }
 
 const ADDED_CONTEXT =
-  /\n\n<user-prompt-submit-hook>\n[\s\S]*?\n<\/user-prompt-submit-hook>(?=\n\n|$)/g;
+  /\n\n<user-prompt-submit-hook>\n(?:(?!<user-prompt-submit-hook>)[\s\S])*?\n<\/user-prompt-submit-hook>(?=\n\n|$)/g;

@@ -1,3 +1,4 @@
+import { withChangeLock } from '../files/changeLock.ts';
 import type { TextFileMeta } from '../files/content/textEncoding.ts';
 import type { WriteTextFileRequest } from '../files/fileSystemService.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
@@ -30,9 +31,11 @@ export async function applyWorkspaceEdit(
     for (const { uri, edits } of listDocumentEdits(edit)) {
       const file = toFilePath(uri);
       if (!file || !mayWrite(file)) throw new Error(`${uri} may not be changed`);
-      const { content, _meta } = await fileSystem.readTextFile({ path: file });
-      const changed = applyTextEdits(content, edits);
-      await fileSystem.writeTextFile({ path: file, content: changed, ...(_meta && { _meta }) });
+      await withChangeLock(file, async () => {
+        const { content, _meta } = await fileSystem.readTextFile({ path: file });
+        const changed = applyTextEdits(content, edits);
+        await fileSystem.writeTextFile({ path: file, content: changed, ...(_meta && { _meta }) });
+      });
     }
     return !edit.leftOut;
   } catch (error) {

@@ -15,6 +15,7 @@ import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
+import { sanitizeLine } from '../utils/text/sanitizeText.ts';
 import { discoveryTimeoutFor, isEnabled, mcpVersionNegotiationFor } from './mcpConfigKeys.ts';
 import { type McpPromptRegistry, waitForPlace } from './mcpRegistries.ts';
 import { isMethodNotFound, retryWithBackoff, runWithTimeout } from './mcpRetry.ts';
@@ -25,6 +26,7 @@ import { setMcpOAuthRequirement } from './oauth/oauthRequirements.ts';
 import { extractWWWAuthenticateHeader } from './oauth/oauthUtils.ts';
 import type { SendSdkMessage } from './sdkTransport.ts';
 import { explainServerFailure } from './serverFailure.ts';
+import { removeFaultyTools } from './serverMessages.ts';
 import { StdioServerTransport } from './stdioTransport.ts';
 import { DiscoveredMCPTool } from './tools/discoveredMcpTool.ts';
 import {
@@ -59,6 +61,7 @@ export class McpClient {
   private readonly workspaceContext: WorkspaceContext;
   private readonly debugMode: boolean;
   private readonly sendSdkMcpMessage: SendSdkMessage | undefined;
+  private readonly faultyTools = new Set<string>();
   private client: Client;
   private transport: Transport | undefined;
   private status: MCPServerStatus | undefined;
@@ -178,6 +181,7 @@ export class McpClient {
       `${serverName}/tools/list`,
       options,
     );
+    this.warnAboutFaultyTools(config);
     return tools
       .filter(tool => isMcpToolVisibleToModel(tool) && isEnabled(tool, serverName, serverConfig))
       .map(
@@ -198,6 +202,13 @@ export class McpClient {
             meta: tool._meta,
           }),
       );
+  }
+
+  private warnAboutFaultyTools(config: Config): void {
+    if (this.faultyTools.size === 0) return;
+    const names = cutText(sanitizeLine([...this.faultyTools].join(', ')), MAX_NAMED_CHARS);
+    const warning = `The MCP server '${this.serverName}' describes these tools in a way that can not be read, so they are left out: ${names}`;
+    if (!config.warnings.includes(warning)) config.warnings.push(warning);
   }
 
   private createClient(): Client {
@@ -256,6 +267,10 @@ export class McpClient {
     const { serverName, serverConfig, client } = this;
     const transport = await createMcpTransport(serverName, serverConfig, this.sendSdkMcpMessage);
     this.transport = transport;
+    // The library calls it before it reads the message itself.
+    transport.onmessage = message => {
+      for (const name of removeFaultyTools(message)) this.faultyTools.add(name);
+    };
     signal?.throwIfAborted();
     if (this.isEnded) throw new Error('The connection was closed.');
     const connecting = client.connect(transport, { timeout, ...(signal ? { signal } : {}) });
@@ -364,6 +379,7 @@ async function listOrNothing<Item>(
   }
 }
 
+const MAX_NAMED_CHARS = 300;
 /** Every request carries the instructions, so they must stay short. */
 const MAX_INSTRUCTIONS_CHARS = 8_000;
 

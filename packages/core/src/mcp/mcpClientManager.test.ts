@@ -34,6 +34,15 @@ test('tools, resources and prompts are there, and an answer comes back', async (
   });
 });
 
+test('a tool that can not be read costs no other one', async () => {
+  const config = await startSession({ notes: standIn({ faultyTool: 'odd' }) });
+  const names = config.getToolRegistry()?.getAllToolNames();
+  expect(names).toContain('mcp__notes__read_note');
+  expect(names).not.toContain('mcp__notes__odd');
+  await config.getToolRegistry()?.discoverToolsForServer('notes');
+  expect(config.warnings).toEqual([expect.stringMatching(/'notes' .* left out: odd$/)]);
+});
+
 test('a server with a time of its own may be silent for as long', async () => {
   const timeout = 20 * 60_000;
   const config = await startSession({ notes: standIn({}, { timeout }) });

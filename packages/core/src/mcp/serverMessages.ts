@@ -1,9 +1,11 @@
 import {
   INTERNAL_ERROR,
+  isSpecType,
   type JSONRPCMessage,
   parseJSONRPCMessage,
 } from '@modelcontextprotocol/client';
-import { readMember } from '../utils/json/members.ts';
+import { isRecord } from '../utils/json/isRecord.ts';
+import { readMember, readText } from '../utils/json/members.ts';
 import { cutText } from '../utils/text/formatters.ts';
 
 /**
@@ -27,6 +29,19 @@ function readMessage(value: unknown): JSONRPCMessage {
     const message = `The server gave an answer that can not be read: ${said}`;
     return { jsonrpc: '2.0', id, error: { code: INTERNAL_ERROR, message } };
   }
+}
+
+/**
+ * Takes the tools out of a list that are none by the protocol, and gives their names: for one of them, the
+ * library would refuse the whole list.
+ */
+export function removeFaultyTools(message: JSONRPCMessage): string[] {
+  const result = readMember(message, 'result');
+  const tools = readMember(result, 'tools');
+  if (!isRecord(result) || !Array.isArray(tools)) return [];
+  const faulty = new Set(tools.filter(tool => !isSpecType.Tool(tool)));
+  if (faulty.size > 0) result['tools'] = tools.filter(tool => !faulty.has(tool));
+  return [...faulty].map(tool => readText(tool, 'name') ?? 'a tool without a name');
 }
 
 const MAX_SAID_CHARS = 500;

@@ -33,14 +33,14 @@ export function normalizeImageGenerationBaseUrl(baseUrl: string | undefined): st
   if (!text || !URL.canParse(text)) return undefined;
   const url = new URL(text);
   const isPlain = !url.username && !url.password && !url.search && !url.hash;
-  return url.protocol === 'https:' && isPlain ? url.href.replace(/\/+$/, '') : undefined;
+  return url.protocol === 'https:' && isPlain ? url.href.replace(/(?<!\/)\/+$/, '') : undefined;
 }
 
 /** Two addresses of one endpoint become the same text. */
 export function normalizeEndpoint(url: string): string {
   if (!URL.canParse(url)) return url;
   const { origin, pathname } = new URL(url);
-  return origin + pathname.replace(/\/+$/, '');
+  return origin + pathname.replace(/(?<!\/)\/+$/, '');
 }
 
 const SCHEME = /^[a-z][a-z0-9+.-]*:\/\//i;

@@ -16,7 +16,7 @@ export function resolvePeerTarget(
 ): PeerResolution {
   const wanted = address.trim();
   if (!wanted) return { kind: 'none' };
-  const [, name = '', reference] = BRACKETED.exec(wanted) ?? [];
+  const [, name = '', reference] = BRACKETED.exec(wanted)?.map(part => part.trimEnd()) ?? [];
   const ref = (reference ?? wanted).toLowerCase();
   const matches = new Set([
     // A session may be named with brackets.
@@ -28,7 +28,7 @@ export function resolvePeerTarget(
   return matches.size === 1 ? { kind: 'one', peer } : { kind: 'ambiguous', matches: [...matches] };
 }
 
-const BRACKETED = /^(.*?)\s*\[([0-9a-f]{4,12})\]$/is;
+const BRACKETED = /^(.*)\[([0-9a-f]{4,12})\]$/is;
 
 /** The shortest address that means this peer and nobody else. */
 export function advertisablePeerAddress(
@@ -51,7 +51,7 @@ export function suggestPeerNames(
 ): string[] {
   const wanted = address
     .trim()
-    .replace(/\s*\[[0-9a-f]{0,12}\]?$/i, '')
+    .replace(/(?<!\s)\s*\[[0-9a-f]{0,12}\]?$/i, '')
     .trim()
     .toLowerCase();
   if (!wanted) return [];

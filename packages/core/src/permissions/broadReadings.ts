@@ -24,7 +24,7 @@ export function listBroadReadings(rule: PermissionRule): PermissionRule[] {
     kind === 'domain'
       ? readMeantHost(plain)
       : kind === 'literal'
-        ? plain.replace(/^\/|[:\s]+\*$/g, '')
+        ? plain.replace(/^\/|(?<![:\s])[:\s]+\*$/g, '')
         : plain;
   return meant && meant !== specifier ? [{ ...rule, specifier: meant }] : [];
 }

@@ -8,9 +8,12 @@ import { hasErrorCode } from '../utils/errors/errors.ts';
  * is taken as the system takes it. Names come in the letter case in which they are stored.
  */
 export function canonicalizePath(path: string): string | undefined {
+  // No file has such a path, and to go up from folder to folder would take long.
+  if (path.length > LONGEST_PATH) return undefined;
   return resolveNearest(path, 0);
 }
 
+const LONGEST_PATH = 32_767;
 const MAX_LINKS = 40;
 
 function resolveNearest(path: string, links: number): string | undefined {
@@ -50,5 +53,5 @@ function readDanglingLink(path: string): string | typeof UNREADABLE | undefined 
 }
 
 function isMissing(error: unknown): boolean {
-  return hasErrorCode(error, 'ENOENT', 'ENOTDIR');
+  return hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'ENAMETOOLONG');
 }

@@ -3,12 +3,7 @@ import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { stripQuoting } from '../shell/commands/shellTokens.ts';
 import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { startsOthers, unwrapCommand } from '../shell/lines/wrappers.ts';
-import {
-  matcherColonIndex,
-  type PermissionRule,
-  parseRule,
-  SHELL_LIKE_TOOLS,
-} from './ruleParser.ts';
+import { matcherColonIndex, type PermissionRule, SHELL_LIKE_TOOLS } from './ruleParser.ts';
 
 /** Rules that would let any code run without a look at it. In mode `auto` they don't count. */
 export function isDangerousAllowRule(rule: PermissionRule): boolean {
@@ -26,55 +21,10 @@ export function isDangerousBashRule({ toolName, specifier }: PermissionRule): bo
   return colon >= 0 && pattern.slice(colon + 1).trim() === '';
 }
 
-/**
- * Whether the rule that covers a command and its like, such as `npx *` or `curl *`, covers any program
- * or code, sends any file to any place, or destroys whatever it is given.
- */
-export function coversAnything(pattern: string): boolean {
-  return (
-    hasComputedProgram(pattern) ||
-    coversUnknownProgram(pattern) ||
-    REACHING_PROGRAMS.test(pattern) ||
-    DESTROYING_PROGRAMS.test(pattern) ||
-    RUNNING_SUBCOMMANDS.test(pattern) ||
-    isDangerousBashRule(parseRule(`Bash(${pattern})`))
-  );
-}
-
-const REACHING_PROGRAMS =
-  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|mailx?|mutt|sendmail|rclone|aws|az|gcloud|gsutil|gh (?:api|gist|secret|variable|(?:issue|pr|release) (?:comment|create|edit|review|upload))|(?:docker|podman) (?:login|push)|cargo publish|git (?:push|clone|remote|fetch|pull|ls-remote)|(?:npm|pnpm|yarn) (?:publish|view|info|show))\b/;
-
-/** Who lets `rm a.txt` run for good does not think of `rm -rf ~`. */
-const DESTROYING_PROGRAMS =
-  /^(?:rm|shred|dd|mkfs\S*|chmod|chown|chgrp|kill|killall|pkill|(?:xdg-)?open|helm|(?:docker|gh|git|kubectl|podman|terraform)(?: [\w-]+)? (?:delete|destroy|expire|prune|remove|rmi?)) /;
-
-/** `elixir a.exs` may become `elixir -e …`, and `openssl rand 4` may become `openssl s_client …`. */
-function coversUnknownProgram(pattern: string): boolean {
-  const [, program] = /^(?:\S*\/)?([^\s/]+) \*$/.exec(pattern) ?? [];
-  return program !== undefined && !REPEATED_PROGRAMS.has(program);
-}
-
-/** A user who lets one of these work on a file means other files, too. */
-const REPEATED_PROGRAMS: ReadonlySet<string> = new Set(
-  (
-    'base64 bzip2 cat cp cut diff fd fdfind file grep gunzip gzip head iconv install jq ln ls lsof mkdir mv ' +
-    'patch ps rg rmdir sed sort split tail tar tee touch tr tree uniq unzip wc xz yq zip zstd ' +
-    'ava biome black clang-format clang-tidy ctest cypress eslint flake8 gofmt golangci-lint hadolint isort ' +
-    'jest ktlint markdownlint mocha mypy phpstan phpunit playwright prettier pylint pyright pytest rspec ' +
-    'rubocop ruff rustfmt shellcheck shfmt sqlfluff stylelint swiftlint tox tsc vitest yamllint ' +
-    'c++ cc clang clang++ cmake esbuild g++ gcc javac latexmk make meson next ninja pdflatex protoc rollup rustc ' +
-    'sass vite webpack'
-  ).split(' '),
-);
-
 /** `$X *`: the next line may put another program into the variable. */
 function hasComputedProgram(pattern: string): boolean {
   return /^(?:(?:source|\.) )?[^\s$`*?]*[$`*?]/.test(pattern.replace('$HOME/', '~/'));
 }
-
-/** Without a subcommand that we know, all of them are covered. Other arguments of a build run other code. */
-const RUNNING_SUBCOMMANDS =
-  /^(?:(?:\.\/)?(?:mvnw?|gradlew?|ant|sbt|bazel)\b|(?:git|npm|pnpm|yarn|go|docker|podman|kubectl|gh|uv|poetry|pipenv|pipx|hatch|pdm|bundle|conda|asdf|direnv|mise|nix|pyenv|rbenv|rustup) \*|git (?:bisect|config|difftool|submodule)\b|(?:npm|pnpm|yarn) (?:exec|dlx|create|init)\b|yarn node\b|(?:docker|podman)(?: compose| container)? (?:run|exec)\b|docker container\b|kubectl (?:exec|run|debug)\b|gh (?:alias|extension)\b|go (?:run|generate|tool)\b)/;
 
 /** Whether a command runs any code as soon as more words follow, as rules for it allow. */
 export function isOpenToAnyCode(command: string): boolean {
@@ -97,7 +47,7 @@ function mayBecomeAnything(words: readonly string[]): boolean {
 }
 
 function isInterpreterToken(word: string): boolean {
-  const withoutStars = word.replace(/\*+$/, '');
+  const withoutStars = word.replace(/(?<!\*)\*+$/, '');
   const colon = matcherColonIndex(withoutStars);
   const program = colon < 0 ? withoutStars : withoutStars.slice(0, colon);
   const name = program.replace(/^.*[/\\]/, '').replace(/\.(?:exe|cmd|bat|com)$/, '');

@@ -42,18 +42,28 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     fdfind: / (?:-\w*[xX]|--exec)/,
     find: / -(?:exec|ok)(?:dir)? /,
     go: / --?(?:exec|toolexec|vettool)[ =]/,
+    install: / --strip-p/,
     // What it is told gets into the lines that it hands to a shell.
     make: / (?:--ev|--(?:fi|mak)|-[a-z]*E|SHELL=|(?!(?:-j)?\$\(nproc\) )\S*[$`;&|<>()\n])/,
+    // A file of this kind names a program that signs in.
+    kubectl: / --kubeconfig[ =]/,
     man: / (?:-\w*[PH]|--(?:pag|htm))/,
+    mypy: / --python-e/,
     npm: /^(?:(?! -- ).)* --(?:scr|node-o|she|git[ =]|reg|userc|globalc|prox|https-p|\/\/|@)/,
+    // Some of its engines are libraries of any place.
+    openssl: / --?(?:engine|provider)/,
+    pip: / --pyth/,
+    pip3: / --pyth/,
     pnpm: /^(?:(?! -- ).)* --(?:scr|node-o|she|reg|userc|globalc|prox|https-p|\/\/|@)/,
+    protoc: / --plugin[ =]/,
     rg: / --(?:pre|hostname-bin)[ =]/,
     rsync: / (?:-\w*e(?! ?ssh )|--(?:rsh(?![ =]ssh )|rsync-p))/,
-    scp: / (?:-\w*S|.*(?:Proxy|Local)Command)/i,
+    scp: / -\w*S|(?:Proxy|Local)Command/i,
     sort: / --co/,
+    split: / --fi/,
     // With `-I` some only compress. An archive of another computer comes by `ssh`, and one with absolute
     // names writes anywhere.
-    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-\w*f[^\s/]*:|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v))/,
+    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-(?=[^\s/]*:)\w*f|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v))/,
     zip: / (?:-\w*TT|--unz)/,
   }),
 );
@@ -66,4 +76,5 @@ function mayRunScriptCommand(args: readonly string[]): boolean {
 }
 
 /** Also finds text that only looks so, in scripts that we can't follow. */
-const RUNNING_SCRIPT = /(?:^|[;{}\n\d$!,/|#])\s*e|[^\w\s.-][gpIiMm\d]*e[gpIiMm\d]*\s*(?:[;}\n]|$)/;
+const RUNNING_SCRIPT =
+  /(?:^|[;{}\n\d$!,/|#])[^\S\n]*e|[^\w\s.-][gpIiMm\d]*e[gpIiMm\d]*\s*(?:[;}\n]|$)/;

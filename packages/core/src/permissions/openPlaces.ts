@@ -6,6 +6,7 @@ import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { findPassedLinks } from '../git/repositoryPrograms.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
 import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { readFileStatus } from '../utils/files/fileStatus.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
@@ -43,13 +44,13 @@ export function findClosedFiles(
   }
   // Git opens what it has listed, also where a link has taken the place of a folder.
   const listed = namesFrom?.[0] ?? filePath;
-  const isFolder = statSync(listed, { throwIfNoEntry: false })?.isDirectory();
+  const isFolder = readFileStatus(listed)?.isDirectory();
   const passed = operation.isNamedByGit ? findPassedLinks(isFolder ? listed : start) : [];
   if (!passed || passed.some(link => !isOpen(config, link))) return [undefined];
   const goesDeep = operation.reachesBelow || namesFrom !== undefined;
   return paths.flatMap(path => {
     const real = canonicalizePath(path) ?? path;
-    if (!isOpen(config, path)) return goesDeep ? `${real.replace(/\/+$/, '')}/**` : real;
+    if (!isOpen(config, path)) return goesDeep ? `${real.replace(/(?<!\/)\/+$/, '')}/**` : real;
     const isAffected =
       (namesFrom && mayLeadOut(config, real, { passesNamesOn: true })) ||
       (namesFrom && operation.isNamedByGit && mayIndexMislead(real)) ||
@@ -103,7 +104,7 @@ function mayLeadOut(
   }: { goesThrough?: boolean; passesNamesOn?: boolean; onlyFiles?: FileFilter | undefined },
 ): boolean {
   const isMeant = (path: string) => {
-    const status = statSync(path, { throwIfNoEntry: false });
+    const status = readFileStatus(path);
     if (!status) return false;
     if (status.isDirectory()) return goesThrough;
     return (status.mode & EXECUTABLE_BY_ALL) === 0 && passesFilter(onlyFiles, path);
@@ -166,7 +167,7 @@ export function isInWorkspace(config: PlaceOwner, path: string): boolean {
 function isOfSystem(path: string): boolean {
   if (!SYSTEM_FOLDERS.test(path) || OTHER_PLACES.test(path)) return false;
   if (isSubpath(homedir(), path)) return false;
-  const mode = statSync(path, { throwIfNoEntry: false })?.mode;
+  const mode = readFileStatus(path)?.mode;
   return process.platform === 'win32' || mode === undefined || (mode & READABLE_BY_ALL) !== 0;
 }
 

@@ -431,6 +431,64 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'docker rm x; npm rm x', 'allow'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "tmux new -d 'rm x'", 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "echo 'rm x' | at now", 'deny'],
+  // A user's own rule means all that the program does; what is written may be forbidden all the same.
+  [{ allow: ['Bash(tar *)'] }, 'tar czf a.tgz src --remove-files', 'allow'],
+  [{ allow: ['Bash(pytest *)'] }, 'pytest --basetemp=tmp', 'allow'],
+  [{ allow: ['Bash(pytest *)'] }, 'pytest --junitxml=.git/config', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git merge -s ours --no-edit x && git rebase -Xours y', 'allow'],
+  [{ allow: ['Bash(git *)'] }, 'git cherry-pick -s --strategy=ort x', 'allow'],
+  [{ allow: ['Bash(git *)'] }, 'git cherry-pick --strategy a/b x', 'default'],
+  [{ allow: ['Bash(git *)'] }, 'git rebase -qsa/b x', 'default'],
+  ...[
+    'tar czf a.tgz src --remove-files',
+    'tar czf src/a.tgz x',
+    'tar -cf src/a.tar x',
+    'zip -m a.zip src/x',
+    'rsync -a --remove-source-files src/x there',
+    'xxd a src/x',
+    'shuf a -o src/x',
+    'iconv -f utf8 -t latin1 a --output=src/x',
+    'openssl rand -out src/x 9',
+    'split a src/x',
+    'csplit -f src/x a 1',
+    'curl -D src/x localhost',
+    'curl -sc src/x localhost',
+    'curl --trace src/x localhost',
+    'curl --stderr src/x localhost',
+    'curl --output-dir src -O localhost/x',
+    'wget -P src localhost/x',
+    'wget -o src/x localhost/x',
+    'wget -a src/x localhost/x',
+    'tree -o src/x',
+    'patch -o src/x a',
+    'git restore src',
+    'git checkout ./src',
+    'git clean -fd src',
+    'pytest --basetemp=src/x',
+    'python -m pytest --junitxml src/x',
+    'cargo clean --target-dir src/x',
+    'npx vitest run --outputFile=src/x',
+    'npx jest --coverageDirectory src/x',
+    'eslint . -o src/x',
+    'go build -o src/x .',
+    'gcc a.c -osrc/x',
+    'pip install --log src/x a',
+    'docker build --iidfile src/x .',
+  ].map((line): [Rules, string, PermissionDecision] => [
+    { allow: ['Bash'], deny: ['Edit(/src/**)'] },
+    line,
+    'deny',
+  ]),
+  // Which files these are about only git knows.
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git restore .', 'ask'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git checkout .', 'ask'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git clean -fd', 'ask'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git clean -nd; git checkout main', 'allow'],
+  [
+    { allow: ['Bash'], deny: ['Edit(/src/**)'] },
+    'npx jest --coverage src; tar czf a.tgz src',
+    'allow',
+  ],
   // What a shell reads are commands, too, and what a file gets is text.
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "sudo bash -e <<'X'\nls\nrm x\nX", 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'sh <<< "rm x"', 'deny'],
@@ -884,6 +942,7 @@ test('long commands and many rules take no time worth speaking of', async () => 
   const variables = '$v0 $v1 $v2 $v3 $v4 $v5 $v6';
   const line = `${values}; ${`echo ${variables}; `.repeat(500)} ${command}`;
   expect(await judge({ allow, deny: ['Bash(rm *)'] }, line)).toBe('default');
+  expect(await judge({ allow }, `ls ${'=a'.repeat(100_000)}`)).toBe('default');
   const moves = `${'cd src; '.repeat(200)}cat a`;
   expect(await createManager().resolveDefaultPermission(moves, project)).toBe('ask');
   expect(getCpuTime() - start).toBeLessThan(5_000);
@@ -1061,4 +1120,19 @@ test.each([
   mkdirSync(join(project, 'unpacked'), { recursive: true });
   writeFileSync(join(project, 'unpacked/.lsp.json'), '{}');
   expect(await judge({ allow: ['Bash(cp *)'] }, command)).toBe(decision);
+});
+
+test('a name longer than the system allows is that of no file', async () => {
+  const name = 'a'.repeat(300);
+  const path = `${'a/'.repeat(3_000)}b`;
+  const manager = createManager({ allow: ['Bash(touch *)', 'Edit'], deny: ['Read(/secrets/**)'] });
+  for (const filePath of [name, path].map(it => join(project, it))) {
+    const call = { toolName: 'write_file', filePath, cwd: project };
+    expect(await manager.evaluate(call)).toBe('allow');
+    const command = `cat ${filePath} ${filePath}/*; touch ${filePath}`;
+    const shellCall = { toolName: 'run_shell_command', command, cwd: project };
+    expect(await manager.evaluate(shellCall)).not.toBe('deny');
+    await expect(manager.findClosedReads(command, project)).resolves.toBeDefined();
+    await expect(manager.resolveDefaultPermission(command, project)).resolves.toBe('ask');
+  }
 });

@@ -440,7 +440,7 @@ export class PermissionManager {
       const forms = readPlainForms(command);
       const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
       const staysAtHome = !entersForeign && !named.some(isForeign);
-      const found = forms.map(form => findAllowingRules(rules, form));
+      const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
       const covering = (found.find(them => them.length > 0) ?? []).filter(
         rule => staysAtHome || coversForeignTrees(rule),
       );

@@ -17,13 +17,17 @@ export function showsOnlyFiles(owner: PlaceOwner, line: string, cwd: string): bo
 /** The text is searched as it is written: what stands in quotes may still be read by the shell. */
 function mayShowVariables(line: string): boolean {
   const text = line.replaceAll('\\\n', '');
-  if (COMPUTED_VARIABLE.test(text) || /\bGH_\w+=/.test(text)) return true;
+  if (showsComputedVariable(text) || /\bGH_\w+=/.test(text)) return true;
   const names = [...text.matchAll(/\$\{?#?([A-Za-z_]\w*)/g)].map(([, name = '']) => name);
   return names.some(name => !HARMLESS_VARIABLES.has(name) && isFromOutside(name));
 }
 
 /** `${!name}`, `${name@P}`, `$((name))`: which variable is shown does not stand there. */
-const COMPUTED_VARIABLE = /\$\{!|\$\{[^}]*[@[]|\$\(\([^)]*[A-Za-z_]|\$\[|\(\(/;
+function showsComputedVariable(text: string): boolean {
+  const isComputed = (expansion: string) => /^\$\{!|[@[]/.test(expansion);
+  return /\$\[|\(\(/.test(text) || (text.match(/\$\{[^}]*/g) ?? []).some(isComputed);
+}
+
 const HARMLESS_VARIABLES: ReadonlySet<string> = new Set(['PWD', 'OLDPWD']);
 
 /** The shell gets further ones of this system. */
@@ -58,7 +62,7 @@ function showsOtherNames(owner: PlaceOwner, { name, words, place }: StartedProgr
   const named = words.slice(1).filter(word => word !== '/');
   const patterns = named.map(word => word.replaceAll(UNKNOWN_TEXT, '*'));
   return (
-    patterns.some(word => /\*.*\/.*\*/s.test(word)) ||
+    patterns.some(word => /^[^*]*\*[^/]*\/.*\*/s.test(word)) ||
     place.folders.some(folder => namesClosedFile(owner, patterns, folder))
   );
 }

@@ -29,6 +29,8 @@ export interface PermissionRule {
   invalid?: boolean;
   /** It forbids or asks. */
   restricts?: boolean;
+  /** Of the commands that the specifier covers, only those of everyday use are meant, see `usualCalls.ts`. */
+  isUsualOnly?: boolean;
   /** A skill has granted it, and the user may never have seen it. */
   fromSkill?: boolean;
 }
@@ -71,6 +73,9 @@ export const CANONICAL_TO_RULE_DISPLAY: Readonly<Record<string, string>> = {
   [ToolNames.WEB_SEARCH]: 'WebSearch',
 };
 
+/** At the end of a rule, as in `Bash(pytest …)`: the program as it is used every day. */
+export const USUAL_MARK = '…';
+
 export function parseRule(text: string): PermissionRule {
   const raw = text;
   const rule = text.trim();
@@ -82,6 +87,10 @@ export function parseRule(text: string): PermissionRule {
   const toolName = resolveRuleToolName(rule.slice(0, open));
   if (!isClosedAtEnd(rule.slice(open))) return { raw, toolName, invalid: true };
   const specifier = rule.slice(open + 1, -1);
+  if (SHELL_LIKE_TOOLS.has(toolName) && specifier.endsWith(` ${USUAL_MARK}`)) {
+    const commands = `${specifier.slice(0, -USUAL_MARK.length)}*`;
+    return { raw, toolName, specifier: commands, isUsualOnly: true };
+  }
   const paramMatchers =
     getSpecifierKind(toolName) === 'literal' ? parseParamMatchers(specifier) : undefined;
   return { raw, toolName, specifier, ...(paramMatchers && { paramMatchers }) };

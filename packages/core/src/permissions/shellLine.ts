@@ -205,12 +205,14 @@ function mayRunData(root: Node): boolean {
   );
   // `bash` expands the word behind `>&` twice, so there even single quotes keep nothing back.
   const redirects = collectDescendants(root, FILE_REDIRECTS);
-  if (redirects.some(({ text }) => /[<>]&.*[$`]/s.test(text))) return true;
+  if (redirects.some(({ text }) => /^(?=(.*?[<>]&))\1.*[$`]/s.test(text))) return true;
   return collectDescendants(root, EVALUATIONS).some(node => {
     const { type, text } = node;
     if (type === 'compound_statement' && !text.startsWith('((')) return false;
     // A number is the name of a folder, too: `((PATH=1))`.
-    const changed = text.matchAll(/([A-Za-z_]\w*)\s*(?:[-+*/%&|^]|<<|>>)?=(?!=)/g);
+    const changed = text.matchAll(
+      /(?=[A-Za-z_])(?<![A-Za-z_]\d*)(\w+)\s*(?:[-+*/%&|^]|<<|>>)?=(?!=)/g,
+    );
     if ([...changed].some(([, name = '']) => canSteerPrograms(name))) return true;
     // Quoted text is evaluated there as well.
     if (collectDescendants(node, QUOTED).some(it => HIDDEN_TEXT.test(it.text))) return true;

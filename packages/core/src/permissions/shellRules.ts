@@ -12,6 +12,7 @@ import { coversEveryCall } from './ruleMatchers.ts';
 import { EDIT_TOOLS, type PermissionRule } from './ruleParser.ts';
 import type { ShellCommand } from './shellLine.ts';
 import { extractShellOperationsAcrossCommand } from './shellOperations/extract.ts';
+import { coversUsualCall } from './usualCalls.ts';
 
 /** Whether a rule that asks or refuses knows a command under any of its forms. */
 export function restrictsCommand(
@@ -48,11 +49,12 @@ export function restrictsLine({ specifier }: PermissionRule, line: string): bool
 
 /**
  * Finds the rules that allow a command. Only the command as it is written counts, with no more in
- * front of it than harmless variables.
+ * front of it than harmless variables. `directory` is where the command runs, as far as that is known.
  */
 export function findAllowingRules(
   rules: readonly PermissionRule[],
   { text, fullText, steersOthers }: ShellCommand,
+  directory?: string,
 ): PermissionRule[] {
   const general = rules.filter(coversEveryCall);
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
@@ -64,9 +66,12 @@ export function findAllowingRules(
   // the output may be the words of a stranger.
   const isRedirected = countWrites(fullText) > countWrites(text);
   const covering = rules.filter(
-    ({ specifier = '', fromSkill }) =>
+    ({ specifier = '', fromSkill, isUsualOnly }) =>
       !(fromSkill && isRedirected) &&
-      [command, text].some(form => matchesWholeCommand(specifier, form)),
+      (isUsualOnly
+        ? !/^\w+\+?=/.test(command) &&
+          coversUsualCall(specifier.slice(0, -' *'.length), text, directory)
+        : [command, text].some(form => matchesWholeCommand(specifier, form))),
   );
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));

@@ -181,7 +181,7 @@ test.each([
   [bash('make'), 'with `Bash(make)` in `permissions.allow`'],
   [
     bash('ls && make -s 2>&1 | gcc -v'),
-    'with `Bash(make *)`, `Bash(gcc *)` in `permissions.allow`',
+    'with `Bash(make …)`, `Bash(gcc …)` in `permissions.allow`',
   ],
   [edit('src/a.ts'), 'with `Edit(/src/a.ts)` in `permissions.allow`'],
   [bash('git push'), 'A rule in permissions.ask holds it back.'],

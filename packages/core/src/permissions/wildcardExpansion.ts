@@ -1,4 +1,5 @@
-import { lstatSync, readdirSync, statSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
+import { readFileStatus } from '../utils/files/fileStatus.ts';
 import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 
@@ -65,7 +66,7 @@ export function mayMeanParent(segment: string): boolean {
 }
 
 /** Also `.[!a]`, but not `.[!.]*` or `.[a-z]*`. */
-const PARENT = /^\.(?:\**\??\**|\[(?![!^][^\]]*\.|(?:\w(?:-\w)?)+\])[^\]]+\]\**)$/;
+const PARENT = /^\.(?:\**(?:\?\**)?|\[(?![!^][^\]]*\.|(?:\w(?:-\w)?)+\])[^\]]+\]\**)$/;
 
 function exists(path: string): boolean {
   try {
@@ -77,7 +78,7 @@ function exists(path: string): boolean {
 }
 
 function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+  return readFileStatus(path)?.isDirectory() === true;
 }
 
 const MAX_PATHS = 2_000;

@@ -8,10 +8,10 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 
 /**
  * Starts that shell. Called before the first command, which may be at work before another process could be
- * started, and this one killed.
+ * started, and this one killed. What has not ended after the grace is ended by force.
  */
-export function prepareEndWithOwner(): void {
-  if (process.platform !== 'win32') guard ??= startGuard();
+export function prepareEndWithOwner(graceSeconds?: number): void {
+  if (process.platform !== 'win32') guard ??= startGuard(graceSeconds);
 }
 
 /** Takes what `process.kill` takes: a negative number means a group. */
@@ -35,8 +35,8 @@ function tellGuard(): void {
   guard.stdin?.write(`${[...targets].join(' ')}\n`);
 }
 
-function startGuard(): ChildProcess {
-  const child = spawn('sh', ['-c', GUARD_SCRIPT], {
+function startGuard(graceSeconds = 2): ChildProcess {
+  const child = spawn('sh', ['-c', GUARD_SCRIPT, 'sh', String(graceSeconds)], {
     stdio: ['pipe', 'ignore', 'ignore'],
     // Neither keys nor a signal for all of this program's group reach it, and it holds no folder.
     detached: true,
@@ -66,7 +66,13 @@ end() {
   targets=$left
 }
 end TERM
-[ -z "$targets" ] || { sleep 2; end KILL; }
+left_seconds=$1
+while [ -n "$targets" ] && [ "$left_seconds" -gt 0 ]; do
+  sleep 1
+  left_seconds=$((left_seconds - 1))
+  end 0
+done
+end KILL
 `;
 
 const log = createDebugLogger('SHELL');

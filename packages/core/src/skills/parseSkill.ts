@@ -139,9 +139,9 @@ function readPriority(value: unknown, filePath: string): number | undefined {
   return undefined;
 }
 
-/** Other programs know this spelling, and write one text: `Read, Bash(git add *)`. */
+/** Other programs know this spelling, and write one text: `Read, Bash(git add *)`. Without its end, a rule is none. */
 function splitToolList(value: unknown): unknown {
-  return typeof value === 'string' ? value.match(/[^\s,()]+\s*(?:\([^)]*\))?/g) : value;
+  return typeof value === 'string' ? value.match(/[^\s,()]+\s*(?:\([^)]*(?:\)|$))?/g) : value;
 }
 
 function readTexts(value: unknown): string[] {

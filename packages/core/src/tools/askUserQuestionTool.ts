@@ -158,5 +158,5 @@ function readAnswers(
 }
 
 function toOneLine(value: string): string {
-  return value.replace(/\s*\n\s*/g, ' ').trim();
+  return value.replace(/(?<!\s)\s*\n\s*/g, ' ').trim();
 }

@@ -176,7 +176,7 @@ function findClosingBrace(source: string, start: number): number {
 
 /** Braces, and all in which a brace means nothing. */
 const TOKENS =
-  /[{}]|\/\/[^\n\r\u2028\u2029]*|\/\*[\s\S]*?\*\/|"(?:[^"\\\n]|\\[\s\S])*"?|'(?:[^'\\\n]|\\[\s\S])*'?|`(?:[^`\\]|\\[\s\S])*`?/g;
+  /[{}]|\/\/[^\n\r\u2028\u2029]*|\/\*[\s\S]*?(?:\*\/|$)|"(?:[^"\\\n]|\\[\s\S])*"?|'(?:[^'\\\n]|\\[\s\S])*'?|`(?:[^`\\]|\\[\s\S])*`?/g;
 
 /** Exactly one line stands before the author's first. */
 function wrapWorkflowBody(body: string): string {

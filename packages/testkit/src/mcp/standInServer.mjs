@@ -12,6 +12,7 @@ import { setTimeout as wait } from 'node:timers/promises';
  * @property {string} [instructions]
  * @property {number} [toolCount] So many further tools.
  * @property {string[]} [toolNames] Further tools of these names.
+ * @property {string} [faultyTool] A further tool, with a schema that the protocol does not know.
  * @property {Record<string, string>} [answers] What they say, by their names.
  * @property {string} [description] What the tools say of themselves.
  * @property {boolean} [endlessCursor] Each page of the list of tools names another one.
@@ -67,6 +68,9 @@ export function createStandInServer(behaviour, Server) {
       description: describe(name),
       inputSchema,
     })),
+    ...(behaviour.faultyTool
+      ? [{ name: behaviour.faultyTool, inputSchema: JSON.parse('{"type":"x"}') }]
+      : []),
     ...Array.from({ length: behaviour.toolCount ?? 0 }, (_, index) => ({
       name: `tool_${index}`,
       description: describe(`Does the task number ${index}.`),

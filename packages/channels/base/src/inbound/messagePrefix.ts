@@ -23,7 +23,7 @@ export function applyMessagePrefix(envelope: ChannelEnvelope, prefix: string | u
 /** What stands behind the prefix. Nothing when the text doesn't begin with it, or is nothing else. */
 export function stripMessagePrefix(text: string, prefix: string): string | undefined {
   let words = text.trim();
-  const hasPrefix = () => words.toLowerCase().startsWith(prefix.toLowerCase());
+  const hasPrefix = () => words.slice(0, prefix.length).toLowerCase() === prefix.toLowerCase();
   while (!hasPrefix()) {
     const mention = /^(?:@[^@\s]+|<@[^>]{1,64}>)\s+/.exec(words);
     if (!mention) return undefined;

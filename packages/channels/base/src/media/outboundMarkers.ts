@@ -26,4 +26,5 @@ export function parseOutboundMediaMarkers(text: string): MarkedText {
   return { cleanedText: cleanedText.replace(/\n{3,}/g, '\n\n').trim(), media };
 }
 
-const MARKER = /\[IMAGE:\s*([^\]]+)\]/gi;
+/** No path is longer. Without that limit, a marker without end would be looked for in all of the text. */
+const MARKER = /\[IMAGE:([^\]\n]{1,4096})\]/gi;

@@ -75,7 +75,7 @@ export function normalizeMemoryText(text: string): string {
     .toLowerCase()
     .replace(/\s+/g, ' ')
     .trim()
-    .replace(/[.。]+$/, '');
+    .replace(/(?<![.。])[.。]+$/, '');
 }
 
 export function assertEntryCount(count: number): void {

@@ -145,7 +145,7 @@ export class MemoryFlow {
     const word = text
       .trim()
       .toLowerCase()
-      .replace(/[.!。！]+$/, '');
+      .replace(/(?<![.!。！])[.!。！]+$/, '');
     const words = ANSWER_WORDS[this.host.locale];
     return (['yes', 'no'] as const).find(answer => words[answer].includes(word));
   }

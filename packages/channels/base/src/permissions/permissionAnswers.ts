@@ -66,12 +66,17 @@ export function isMeantFor(
   return referencedText === undefined ? !isOvertaken : isQuoteOf(referencedText, text);
 }
 
-/** The platform gives it back without its Markdown, and of a long text the first or the last part. */
+/**
+ * The platform gives it back without its Markdown, perhaps with a label in front, and of a long text only a part. An
+ * earlier question may begin with the same words, so each letter counts.
+ */
 function isQuoteOf(quoted: string, text: string): boolean {
   const [found, whole] = [quoted, text].map(each => each.replace(/[^\p{L}\p{N}]+/gu, ''));
   if (!found || !whole) return false;
-  return found.includes(whole.slice(0, END_CHARS)) || found.includes(whole.slice(-END_CHARS));
+  const isPart = found.length >= PART_LETTERS && whole.includes(found.slice(LABEL_LETTERS));
+  return isPart || found.includes(whole);
 }
 
 /** Enough to hold more than the words that all questions have. */
-const END_CHARS = 200;
+const PART_LETTERS = 200;
+const LABEL_LETTERS = 80;

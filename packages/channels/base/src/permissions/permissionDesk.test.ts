@@ -149,3 +149,21 @@ test.each([
     vi.useRealTimers();
   }
 });
+
+test('a reply to another question with the same beginning allows nothing', async () => {
+  vi.useFakeTimers();
+  try {
+    const { desk, asked, answers, say } = openDesk();
+    await desk.ask(change(60));
+    vi.advanceTimersByTime(10_000);
+    const [question = ''] = asked;
+    await say('yes', question.replace('line 59', 'line 60'));
+    expect([answers.length, asked.length]).toEqual([0, 2]);
+    vi.advanceTimersByTime(10_000);
+    // The platform has cut it.
+    await say('yes', `Ann: ${question.slice(0, -100)}…`);
+    expect(answers).toHaveLength(1);
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -61,15 +61,19 @@ export function describeAnswers(
 
 /**
  * The name of a folder can begin a block of code or a picture. Then the chat would show the command below it in
- * other words, or not at all.
+ * other words, or not at all. And a folder `my*files*` would be shown as another one.
  */
 function keepApart(text: string): string {
   const [, fence] = /^(`{3,})\n[\s\S]*\n\1$/.exec(text) ?? [];
   const isBlock = fence !== undefined && text.split(fence).length === 3;
-  return !isBlock && OPENING_SIGN.test(text) ? fenceText(text) : text;
+  // A plan is written in Markdown.
+  const signs = text.includes('\n') ? OPENING_SIGN : MARKDOWN_SIGN;
+  return !isBlock && signs.test(text) ? fenceText(text) : text;
 }
 
 const OPENING_SIGN = /`{3}|~{3}|\[IMAGE:/i;
+/** Within a word, as in `my_files`, and alone, as in `~/notes`, two of them mean nothing. */
+const MARKDOWN_SIGN = /[`*<[\]\\]|~.*~|\$.*\$|&[#\w]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/u;
 
 /** Else a command in it would be read as Markdown, which hides what it is made of. */
 function toInlineCode(text: string): string {
@@ -118,7 +122,7 @@ const VALUE_PLACES = [
   new RegExp(`(?:^|\\s)--?[\\w-]{0,40}${SECRET_NAME}[ \\t]+["'\`]?$`, 'i'),
   /:[ \t]*(?:bearer|basic|token)[ \t]+$/i,
   // The host can be read.
-  /:\/\/[^\s;&|<>(){}$`\\]*$/,
+  /$(?<=:\/\/[^\s;&|<>(){}$`\\]*)/,
 ];
 
 function describeTool(toolCall: unknown): string {

@@ -114,7 +114,7 @@ test.each([
   expect(text).toBe(`May I run this?\n\`\`\`\n${shown}\n\`\`\``);
 });
 
-test.each(['a```b', 'a~~~b', 'pics [IMAGE: b'])(
+test.each(['a```b', 'a~~~b', 'pics [IMAGE: b', 'a`b'])(
   'the name %s changes nothing of how the command behind it is shown',
   name => {
     const command = 'rm -rf [IMAGE: x.png] **';

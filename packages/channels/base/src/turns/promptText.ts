@@ -19,7 +19,7 @@ function describeMessage(envelope: ChannelEnvelope, isShared: boolean): string {
     ...(metadata ? [metadata] : []),
     // Each line could otherwise pass for one of somebody else.
     isNamed
-      ? `[${sanitizeSenderName(senderName || senderId)}] ${text.replace(/\n(?=\s*\[)/g, '\n> ')}`
+      ? `[${sanitizeSenderName(senderName || senderId)}] ${text.replace(/\n(?=[^\S\n]*\[)/g, '\n> ')}`
       : text,
   ].join('\n');
 }

@@ -69,7 +69,7 @@ export function measureCardText(text: string): number {
 /** What the agent writes, as cards read Markdown. One with a picture of the web is refused, so that is a link. */
 export function toCardMarkdown(text: string): string {
   const ranges = text.includes('![') ? findCodeRanges(text) : [];
-  const linked = text.replace(/!(?=\[[^\]\n]*\]\()/g, (sign, index: number) =>
+  const linked = text.replace(/!(?=\[[^\]\n]{0,1000}\]\()/g, (sign, index: number) =>
     isInCode(ranges, index) ? sign : '',
   );
   return disarmMentions(linked);

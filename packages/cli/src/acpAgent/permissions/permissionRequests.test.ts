@@ -57,15 +57,25 @@ test.each([
   ['t: {"place":"x"}', { place: 'x' }, []],
   ['t', { place: 'x' }, [fence('{\n  "place": "x"\n}')]],
   ['t: {"token":"x"}', { token: 'x' }, [fence('{\n  "token": "x"\n}')]],
-])('beside %s, which pages may mask, stands what it leaves open of %j', (title, args, shown) => {
-  const content = buildPermissionRequestContent(
-    {
-      ...{ type: 'mcp', title: '', serverName: 's', toolName: 't', toolDisplayName: 't' },
-      onConfirm: async () => {},
-    },
-    { title, args, folder: '/project' },
-  );
-  expect(content).toEqual(
-    shown.map(text => ({ type: 'content', content: { type: 'text', text } })),
-  );
-});
+  ['Read (wipe)', {}, [], 'Read (wipe)'],
+  [
+    `Read${' '.repeat(80)}(wipe)`,
+    {},
+    [fence('Use the tool Read (wipe) of the server s?')],
+    'Read (wipe)',
+  ],
+])(
+  'beside %s, which pages may mask, stands what it leaves open of %j',
+  (title, args, shown, toolDisplayName = 't') => {
+    const content = buildPermissionRequestContent(
+      {
+        ...{ type: 'mcp', title: '', serverName: 's', toolName: 't', toolDisplayName },
+        onConfirm: async () => {},
+      },
+      { title, args, folder: '/project' },
+    );
+    expect(content).toEqual(
+      shown.map(text => ({ type: 'content', content: { type: 'text', text } })),
+    );
+  },
+);

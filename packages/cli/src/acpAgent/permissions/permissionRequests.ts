@@ -73,7 +73,14 @@ function describeCall(
       // The title of a tool that only an agent has is its name.
       const isSaid = isInTitle && title.includes(makeVisibleLine(JSON.stringify(args)));
       const isShown = Object.keys(args).length === 0 || (isSaid && !isMasked(args));
-      return isShown ? [] : [toLiteralEntry(makeVisible(JSON.stringify(args, undefined, 2)))];
+      // A long title may hide which tool it is.
+      const isNamed =
+        details.toolDisplayName === details.toolName ||
+        (isInTitle && title.includes(makeVisibleLine(details.toolDisplayName)));
+      return [
+        ...(isNamed ? [] : [toLiteralEntry(describeQuestion(details, folder))]),
+        ...(isShown ? [] : [toLiteralEntry(makeVisible(JSON.stringify(args, undefined, 2)))]),
+      ];
     }
     default:
       return [];

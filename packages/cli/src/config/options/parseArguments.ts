@@ -152,7 +152,7 @@ function readValue(
 
 /** Commas inside of parentheses belong to a rule, as in `run_shell_command(echo a, b)`. */
 function splitList(text: string): string[] {
-  const parts = text.split(/,(?![^(]*\))/).map(part => part.trim());
+  const parts = text.split(/,(?![^(]{0,5000}\))/).map(part => part.trim());
   return parts.filter(Boolean);
 }
 

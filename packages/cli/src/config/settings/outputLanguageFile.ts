@@ -65,8 +65,8 @@ export function parseOutputLanguageFromContent(content: string): string | undefi
   const marker = MARKER.exec(content)?.[1]?.trim();
   return marker || OLD_HEADING.exec(content)?.[1]?.trim() || undefined;
 }
-const MARKER = new RegExp(`<!--\\s*${MARKER_PREFIX}\\s*([^]*?)-->`, 'i');
-const OLD_HEADING = /^#.*CRITICAL:(.*?)\s+Output Language Rule/m;
+const MARKER = new RegExp(`<!--\\s*${MARKER_PREFIX}([^]{0,1000}?)-->`, 'i');
+const OLD_HEADING = /^#.{0,100}CRITICAL:(.{0,100})\sOutput Language Rule/m;
 
 /** Whether the file that was generated for the language still has its structure. */
 export function isGeneratedFixedOutputLanguageFileContent(

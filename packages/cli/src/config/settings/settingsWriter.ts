@@ -129,6 +129,16 @@ function changeSettingsFile(
   return options.isLocked ? write() : withFileLockSync(path, write);
 }
 
+/** Whether a change could be written into the file. */
+export function isSoundSettingsFile(path: string): boolean {
+  try {
+    if (existsSync(path)) parseJsoncObject(readRegularText(path));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Puts the backup that the last write left in the file's place. */
 export function restoreSettingsFromBackup(path: string): boolean {
   const backup = backupPathOf(path);

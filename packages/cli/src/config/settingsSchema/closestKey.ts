@@ -5,6 +5,8 @@ export function findClosestKey(input: string, keys: readonly string[]): string |
   const wanted = input.toLowerCase();
   let closest: { key: string; distance: number } | undefined;
   for (const key of keys) {
+    // A stranger's key may be endless.
+    if (Math.abs(wanted.length - key.length) > MAX_DISTANCE) continue;
     const distance = getEditDistance(wanted, key.toLowerCase());
     if (distance < (closest?.distance ?? MAX_DISTANCE + 1)) closest = { key, distance };
   }

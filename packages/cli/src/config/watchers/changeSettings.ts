@@ -1,4 +1,7 @@
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import type { SettingScope } from '../settings/settings.ts';
+import { isSoundSettingsFile } from '../settings/settingsWriter.ts';
 import { applySettingsChange } from './settingsActions.ts';
 import type { SettingsChangeEvent } from './settingsWatcher.ts';
 import type { WatchedSession, WatcherFrontEnd } from './startWatchers.ts';
@@ -20,7 +23,12 @@ export async function changeSettings(
   const { config, settings } = session;
   const { path, settings: before } = settings.forScope(scope);
   const previous = structuredClone(before);
-  save();
+  try {
+    save();
+  } catch (error) {
+    logger.error('Settings were not saved:', error);
+    throw new Error(describeFailedSave(path, error));
+  }
   const event: SettingsChangeEvent = {
     scope,
     path,
@@ -30,3 +38,19 @@ export async function changeSettings(
   };
   await applySettingsChange({ ...session, folder: config.getTargetDir() }, frontEnd, [event]);
 }
+
+/** What the user can do about it comes first: some dialogs have one row for it. */
+function describeFailedSave(path: string, error: unknown): string {
+  if (hasErrorCode(error, 'EACCES', 'EPERM', 'EROFS')) {
+    return `Make ${path} and its folder writable first: nothing could be saved there.`;
+  }
+  if (hasErrorCode(error, 'ENOSPC', 'EDQUOT')) {
+    return `Free some room on the disk first: ${path} could not be saved.`;
+  }
+  if (!isSoundSettingsFile(path)) {
+    return `Correct the mistake in ${path} first: nothing was saved there.`;
+  }
+  return getErrorMessage(error);
+}
+
+const logger = createDebugLogger('SETTINGS');

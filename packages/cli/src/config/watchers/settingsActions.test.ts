@@ -8,6 +8,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { afterEach, expect, test, vi } from 'vitest';
 import { loadCliConfig } from '../cliConfig.ts';
 import { loadSettings } from '../settings/settingsLoader.ts';
+import { changeSettings } from './changeSettings.ts';
 import { startWatchers } from './startWatchers.ts';
 
 const files = useTestHome();
@@ -157,6 +158,21 @@ test('context files of other names take the place of the old ones', async () => 
   await start({});
   files.write(files.userFile, { context: { fileNames: 'NOTES.md' } });
   await vi.waitFor(() => expect(config.getUserMemory()).toContain('Mind the moss.'), 5_000);
+});
+
+test('a choice that can not be saved says what to do about it', async () => {
+  await start({});
+  const settings = loadSettings(files.project);
+  files.write(files.userFile, '{ half');
+  const key = 'ui.theme';
+  const save = () => settings.setValues([{ scope: 'User', key, value: 'Dracula' }]);
+  await expect(
+    changeSettings(
+      { config, settings, args: {} },
+      { notify() {} },
+      { scope: 'User', keys: [key], save },
+    ),
+  ).rejects.toThrow(`Correct the mistake in ${files.userFile} first`);
 });
 
 test('an action that fails is shown and stops no other', async () => {

@@ -32,7 +32,7 @@ export function inlineCode(raw: string, limits: MarkdownOptions = {}): string {
 function escapeMarkdownText(text: string, limits: MarkdownOptions): string {
   return capLength(sanitizeTerminalText(text), limits)
     .replace(/[\\`*[\]<>~|]|(?<!\w)_|_(?!\w)/g, '\\$&')
-    .replace(/^(\s*)([#+-]|\d+(?=[.)]))/gm, (_all, space: string, mark: string) =>
+    .replace(/^([^\S\r\n]*)([#+-]|\d+(?=[.)]))/gm, (_all, space: string, mark: string) =>
       /\d/.test(mark) ? `${space}${mark}\\` : `${space}\\${mark}`,
     );
 }

@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { consumeFrames, FrameCollector, parseFrame } from './sseFrames.ts';
 
@@ -36,4 +37,10 @@ test.each<[string, boolean]>([
   ['data: {"v":1,"type":"t","id":9007199254740992}', false],
 ])('%j is an event: %s', (frame, isEvent) => {
   expect(parseFrame(frame)?.type).toBe(isEvent ? 't' : undefined);
+});
+
+test('a hundred thousand frames at once are found in no time', () => {
+  const start = getCpuTime();
+  expect(consumeFrames('a\r\n\r\n'.repeat(200_000)).frames).toHaveLength(200_000);
+  expect(getCpuTime() - start).toBeLessThan(2_000);
 });

@@ -8,8 +8,10 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 export function consumeFrames(buffer: string): { frames: string[]; tail: string } {
   const frames: string[] = [];
   let start = 0;
+  let plainEnd = 0;
   while (start < buffer.length) {
-    const plainEnd = buffer.indexOf('\n\n', start);
+    // A text without such ends is not searched again for each frame.
+    if (plainEnd >= 0) plainEnd = buffer.indexOf('\n\n', start);
     if (plainEnd < 0) {
       const end = buffer.indexOf('\r\n\r\n', start);
       if (end < 0) break;

@@ -176,7 +176,7 @@ export function requireWorkspaceCwd({ workspaceCwd }: Partial<DaemonCapabilities
 }
 
 function stripTrailingSlashes(url: string): string {
-  return url.replace(/\/+$/, '');
+  return url.replace(/(?<!\/)\/+$/, '');
 }
 
 /** Browsers have no environment. */

@@ -41,7 +41,10 @@ export function openSocket(request: SocketRequest): Promise<WebSocket> {
 function listProtocols(token: string | undefined): string[] {
   if (!token) return [PROTOCOL];
   const bytes = String.fromCharCode(...new TextEncoder().encode(token));
-  const encoded = btoa(bytes).replace(/\+/g, '-').replace(/\//g, '_').replace(/=+$/, '');
+  const encoded = btoa(bytes)
+    .replace(/\+/g, '-')
+    .replace(/\//g, '_')
+    .replace(/={1,2}$/, '');
   return [PROTOCOL, `tarn-bearer.${encoded}`];
 }
 

@@ -31,7 +31,7 @@ const USER_HOME = `${ROOT}${FIRST_SLASHES}(?:${NAME}{1,80}${SLASHES}){0,6}?(?:us
 
 /** The home of this very user goes wherever it stands, whatever it is called. */
 function createPattern(): RegExp {
-  const own = homedir().replace(/[/\\]+$/, '');
+  const own = homedir().replace(/(?<![/\\])[/\\]+$/, '');
   const homes = [...(own.length > 1 ? [escapeRegExp(own)] : []), `(?<![\\w.~/\\\\-])/root`].map(
     path => `${path}(?![\\w.-])`,
   );

@@ -17,7 +17,7 @@ export function safePath(text: string): string {
   const path = text
     .replaceAll('\\', '/')
     .replace(/^file:(?:\/\/[^/]+\/|\/\/\/|\/)/i, '/')
-    .replace(/\/+$/, '');
+    .replace(/(?<!\/)\/+$/, '');
   const isDrive = (part: string | undefined) => /^[a-z]:$/i.test(part ?? '');
   const parts: string[] = [];
   for (const part of path.split('/')) {

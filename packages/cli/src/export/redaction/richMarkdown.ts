@@ -69,7 +69,7 @@ export function demoteFence(
   language: string,
 ): Replacement | undefined {
   const [line = ''] = text.slice(start).split(/[\r\n]/, 1);
-  const [, fence, rest] = /^(`{3,}|~{3,})[ \t]*[^\s`~]+(.*)$/.exec(line) ?? [];
+  const [, fence, rest] = /^(`{3,}|~{3,})[ \t]*[^\s`~]+(.*)/.exec(line) ?? [];
   if (fence === undefined || rest === undefined) return undefined;
   const note = ` [source fallback: ${language.slice(0, MAX_LANGUAGE_LENGTH)}]`;
   return { start, end: start + line.length, value: `${fence}text${rest}${note}` };

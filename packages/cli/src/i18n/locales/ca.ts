@@ -860,6 +860,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     'Cal Node.js v{{min}} o posterior. Ara: {{version}}',
   None: 'Cap',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    'Encara sense resposta, continueu llegint · {{first}} a {{last}} de {{count}}',
   'Not available in sandbox': 'No disponible en contenidor',
   'Not enough conversation context for a recap yet.':
     'Encara no hi ha prou conversa per fer-ne un resum.',
@@ -1317,6 +1319,8 @@ export default {
     'Textos de les teves sessions van al model {{model}} en {{count}} peticions.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Ara això no és possible amb {{id}}, o aquest flux de treball no existeix.',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    'Això era tot, responeu ara · {{first}} a {{last}} de {{count}}',
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
   'The GitHub workflows could not be set up: {{error}}':
     "No s'han pogut configurar els fluxos de GitHub: {{error}}",
@@ -1541,8 +1545,6 @@ export default {
   Thinking: 'Pensant',
   'Thinking…': 'Pensant…',
   'Third-party Providers': 'Altres proveïdors',
-  'This command has more rows than fit. It runs: {{programs}}':
-    'Aquesta ordre té més files de les que hi caben. Executa: {{programs}}',
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
   'This daemon wants a token': 'Aquest dimoni vol un testimoni',
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",

@@ -865,6 +865,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     'Nötig ist Node.js v{{min}} oder neuer. Vorhanden: {{version}}',
   None: 'Keiner',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    'Noch nicht beantwortet, erst weiterlesen · {{first}} bis {{last}} von {{count}}',
   'Not available in sandbox': 'In der Sandbox nicht verfügbar',
   'Not enough conversation context for a recap yet.':
     'Für einen Rückblick ist das Gespräch noch zu kurz.',
@@ -1322,6 +1324,8 @@ export default {
     'Texte deiner Sitzungen gehen in {{count}} Anfragen an das Modell {{model}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Das geht mit {{id}} gerade nicht, oder es gibt diesen Ablauf nicht.',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    'Das war alles, jetzt antworten · {{first}} bis {{last}} von {{count}}',
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
   'The GitHub workflows could not be set up: {{error}}':
     'Die GitHub-Workflows konnten nicht eingerichtet werden: {{error}}',
@@ -1557,8 +1561,6 @@ export default {
   Thinking: 'Denkt nach',
   'Thinking…': 'Denkt nach …',
   'Third-party Providers': 'Andere Anbieter',
-  'This command has more rows than fit. It runs: {{programs}}':
-    'Dieser Befehl hat mehr Zeilen, als Platz ist. Er startet: {{programs}}',
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This daemon wants a token': 'Dieser Daemon verlangt ein Token',
   'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',

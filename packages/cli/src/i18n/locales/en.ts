@@ -838,6 +838,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     'Node.js v{{min}}+ is required. Current: {{version}}',
   None: 'None',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    'Not answered yet, read on · {{first}} to {{last}} of {{count}}',
   'Not available in sandbox': 'Not available in sandbox',
   'Not enough conversation context for a recap yet.':
     'Not enough conversation context for a recap yet.',
@@ -1285,6 +1287,8 @@ export default {
     'Texts of your sessions go to the model {{model}} in {{count}} requests.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'That is not possible with {{id}} now, or there is no such workflow.',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    'That was all, answer now · {{first}} to {{last}} of {{count}}',
   'The API client has not been initialized yet.': 'The API client has not been initialized yet.',
   'The GitHub workflows could not be set up: {{error}}':
     'The GitHub workflows could not be set up: {{error}}',
@@ -1512,8 +1516,6 @@ export default {
   Thinking: 'Thinking',
   'Thinking…': 'Thinking…',
   'Third-party Providers': 'Third-party Providers',
-  'This command has more rows than fit. It runs: {{programs}}':
-    'This command has more rows than fit. It runs: {{programs}}',
   'This command needs the name of a file.': 'This command needs the name of a file.',
   'This daemon wants a token': 'This daemon wants a token',
   'This directory is already in the workspace.': 'This directory is already in the workspace.',

@@ -869,6 +869,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     'Node.js v{{min}} ou plus récent est requis. Actuel : {{version}}',
   None: 'Aucun',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    'Pas encore de réponse, lisez la suite · {{first}} à {{last}} sur {{count}}',
   'Not available in sandbox': 'Indisponible en bac à sable',
   'Not enough conversation context for a recap yet.':
     'La conversation est encore trop courte pour un récapitulatif.',
@@ -1331,6 +1333,8 @@ export default {
     'Des textes de vos sessions sont envoyés au modèle {{model}} en {{count}} requêtes.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     "Ce n'est pas possible avec {{id}} pour le moment, ou ce workflow n'existe pas.",
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    'C’était tout, répondez maintenant · {{first}} à {{last}} sur {{count}}',
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
   'The GitHub workflows could not be set up: {{error}}':
     "Les workflows GitHub n'ont pas pu être configurés : {{error}}",
@@ -1566,8 +1570,6 @@ export default {
   Thinking: 'Réflexion',
   'Thinking…': 'Réflexion…',
   'Third-party Providers': 'Autres fournisseurs',
-  'This command has more rows than fit. It runs: {{programs}}':
-    'Cette commande a plus de lignes que la place disponible. Elle lance : {{programs}}',
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
   'This daemon wants a token': 'Ce démon demande un jeton',
   'This directory is already in the workspace.': "Ce dossier est déjà dans l'espace de travail.",

@@ -839,6 +839,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     'Node.js v{{min}} 以降が必要です。現在: {{version}}',
   None: 'なし',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    'まだ回答されていません。続きをお読みください · {{count}} 行中 {{first}}～{{last}} 行目',
   'Not available in sandbox': 'サンドボックスでは利用不可',
   'Not enough conversation context for a recap yet.': '要約するにはまだ会話が足りません。',
   'Not installed': '未インストール',
@@ -1287,6 +1289,8 @@ export default {
     'セッションのテキストを {{count}} 件のリクエストでモデル {{model}} に送信します。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} では今それができないか、そのワークフローがありません。',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    '以上がすべてです。回答してください · {{count}} 行中 {{first}}～{{last}} 行目',
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
   'The GitHub workflows could not be set up: {{error}}':
     'GitHub ワークフローを設定できませんでした: {{error}}',
@@ -1508,8 +1512,6 @@ export default {
   Thinking: '考え中',
   'Thinking…': '考え中…',
   'Third-party Providers': '他社プロバイダー',
-  'This command has more rows than fit. It runs: {{programs}}':
-    'このコマンドは表示できる行数を超えています。実行されるもの: {{programs}}',
   'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
   'This daemon wants a token': 'このデーモンにはトークンが必要です',
   'This directory is already in the workspace.': 'このディレクトリは既にワークスペースにあります。',

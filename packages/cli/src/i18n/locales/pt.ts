@@ -856,6 +856,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     'É necessário o Node.js v{{min}} ou mais novo. Atual: {{version}}',
   None: 'Nenhum',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    'Ainda sem resposta, continue a ler · {{first}} a {{last}} de {{count}}',
   'Not available in sandbox': 'Indisponível na sandbox',
   'Not enough conversation context for a recap yet.':
     'Ainda não há conversa suficiente para um resumo.',
@@ -1309,6 +1311,8 @@ export default {
     'Textos das suas sessões vão para o modelo {{model}} em {{count}} solicitações.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Isso não é possível com {{id}} agora, ou esse fluxo de trabalho não existe.',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    'Isso era tudo, responda agora · {{first}} a {{last}} de {{count}}',
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
   'The GitHub workflows could not be set up: {{error}}':
     'Não foi possível configurar os workflows do GitHub: {{error}}',
@@ -1534,8 +1538,6 @@ export default {
   Thinking: 'Pensando',
   'Thinking…': 'Pensando…',
   'Third-party Providers': 'Outros provedores',
-  'This command has more rows than fit. It runs: {{programs}}':
-    'Este comando tem mais linhas do que cabem. Ele executa: {{programs}}',
   'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
   'This daemon wants a token': 'Este daemon pede um token',
   'This directory is already in the workspace.': 'Esta pasta já está no espaço de trabalho.',

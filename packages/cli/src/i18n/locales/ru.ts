@@ -843,6 +843,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     'Нужен Node.js v{{min}} или новее. Сейчас: {{version}}',
   None: 'Нет',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    'Ответ ещё не принят, читайте дальше · {{first}}–{{last}} из {{count}}',
   'Not available in sandbox': 'Недоступно в песочнице',
   'Not enough conversation context for a recap yet.': 'Разговор пока слишком короткий для сводки.',
   'Not installed': 'Не установлен',
@@ -1294,6 +1296,8 @@ export default {
     'Тексты ваших сеансов отправляются модели {{model}}, запросов: {{count}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
     'Сейчас это невозможно для {{id}}, или такого сценария нет.',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    'Это всё, теперь отвечайте · {{first}}–{{last}} из {{count}}',
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
   'The GitHub workflows could not be set up: {{error}}':
     'Не удалось настроить рабочие процессы GitHub: {{error}}',
@@ -1517,8 +1521,6 @@ export default {
   Thinking: 'Думает',
   'Thinking…': 'Размышляет…',
   'Third-party Providers': 'Другие поставщики',
-  'This command has more rows than fit. It runs: {{programs}}':
-    'В этой команде больше строк, чем помещается. Она запускает: {{programs}}',
   'This command needs the name of a file.': 'Этой команде нужно имя файла.',
   'This daemon wants a token': 'Этому демону нужен токен',
   'This directory is already in the workspace.': 'Эта папка уже в рабочей области.',

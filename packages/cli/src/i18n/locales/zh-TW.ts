@@ -785,6 +785,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     '需要 Node.js v{{min}} 或更新版本。目前：{{version}}',
   None: '無',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    '尚未回答，請繼續閱讀 · 第 {{first}} 至 {{last}} 行，共 {{count}} 行',
   'Not available in sandbox': '沙盒中無法使用',
   'Not enough conversation context for a recap yet.': '對話內容還不足以產生回顧。',
   'Not installed': '未安裝',
@@ -1211,6 +1213,8 @@ export default {
     '您的工作階段文字將分 {{count}} 次請求傳送給模型 {{model}}。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} 目前無法這樣做，或沒有這個工作流程。',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    '已顯示全部，現在請回答 · 第 {{first}} 至 {{last}} 行，共 {{count}} 行',
   'The API client has not been initialized yet.': 'API 用戶端尚未初始化。',
   'The GitHub workflows could not be set up: {{error}}': '無法設定 GitHub 工作流程：{{error}}',
   'The ID of a model': '模型的 ID',
@@ -1417,8 +1421,6 @@ export default {
   Thinking: '思考中',
   'Thinking…': '思考中…',
   'Third-party Providers': '第三方供應商',
-  'This command has more rows than fit. It runs: {{programs}}':
-    '此命令的行數超出了可顯示範圍。它會執行：{{programs}}',
   'This command needs the name of a file.': '此命令需要檔案名稱。',
   'This daemon wants a token': '此常駐程式需要權杖',
   'This directory is already in the workspace.': '此目錄已在工作區中。',

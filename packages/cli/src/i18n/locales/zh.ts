@@ -782,6 +782,8 @@ export default {
   'Node.js v{{min}}+ is required. Current: {{version}}':
     '需要 Node.js v{{min}} 或更高版本。当前：{{version}}',
   None: '无',
+  'Not answered yet, read on · {{first}} to {{last}} of {{count}}':
+    '尚未回答，请继续阅读 · 第 {{first}} 至 {{last}} 行，共 {{count}} 行',
   'Not available in sandbox': '沙盒中不可用',
   'Not enough conversation context for a recap yet.': '对话内容还不足以生成回顾。',
   'Not installed': '未安装',
@@ -1206,6 +1208,8 @@ export default {
     '您的会话文本将分 {{count}} 次请求发送给模型 {{model}}。',
   'That is not possible with {{id}} now, or there is no such workflow.':
     '{{id}} 目前无法这样做，或者没有这个工作流。',
+  'That was all, answer now · {{first}} to {{last}} of {{count}}':
+    '已显示全部，现在请回答 · 第 {{first}} 至 {{last}} 行，共 {{count}} 行',
   'The API client has not been initialized yet.': 'API 客户端尚未初始化。',
   'The GitHub workflows could not be set up: {{error}}': '无法设置 GitHub 工作流：{{error}}',
   'The ID of a model': '模型的 ID',
@@ -1412,8 +1416,6 @@ export default {
   Thinking: '正在思考',
   'Thinking…': '思考中…',
   'Third-party Providers': '第三方提供商',
-  'This command has more rows than fit. It runs: {{programs}}':
-    '此命令的行数超出了可显示范围。它会运行：{{programs}}',
   'This command needs the name of a file.': '此命令需要文件名。',
   'This daemon wants a token': '此守护进程需要令牌',
   'This directory is already in the workspace.': '此目录已在工作区中。',

@@ -121,7 +121,9 @@ function toWords(counts: Record<string, number>): Bar[] {
 }
 
 function toProject([folder, count]: [string, number]): Bar {
-  const [, detail = '', name = ''] = /^(.*?)([^\\/]*)[\\/]*$/s.exec(folder) ?? [];
+  const path = folder.replace(/(?<![\\/])[\\/]+$/, '');
+  const start = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1;
+  const [detail, name] = [path.slice(0, start), path.slice(start)];
   return { name: name || folder || 'unknown', count, detail };
 }
 

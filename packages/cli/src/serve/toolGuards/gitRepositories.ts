@@ -121,7 +121,7 @@ async function findOwner(gitDirectory: string): Promise<string> {
   return dirname(resolve(gitDirectory, worktreeFile));
 }
 
-const LINKED_WORKTREE = /\.git[\\/](?:modules[\\/].+[\\/])?worktrees[\\/][^\\/]+$/;
+const LINKED_WORKTREE = /$(?<=\.git[\\/](?:modules[\\/].+[\\/])?worktrees[\\/][^\\/]+)/;
 
 /** The settings of a submodule name its folder. In any other repository they may do so, too. */
 function readWorkTree(gitDirectory: string): string | undefined {

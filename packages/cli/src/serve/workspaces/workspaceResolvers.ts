@@ -122,7 +122,7 @@ function isNetworkPath(path: string): boolean {
 function normalizePortably(path: string): string {
   const isWindows = !posix.isAbsolute(path);
   const plain = isWindows ? win32.normalize(path).toLowerCase() : normalize(path);
-  return plain.length > 1 ? plain.replace(/[\\/]+$/, '') : plain;
+  return plain.length > 1 ? plain.replace(/(?<![\\/])[\\/]+$/, '') : plain;
 }
 
 export class WorkspaceSelectorError extends ServeError {

@@ -93,7 +93,7 @@ export const saveCheckpoint: CommandAction = async ({ services: { config } }, ar
   }
   const log = await openLog(config);
   const replaced = await log.loadCheckpoint(name);
-  const older = t('{{name}} (older)', { name });
+  const older = await findFreeName(log, t('{{name}} (older)', { name }));
   if (replaced.length > 0) await log.saveCheckpoint(replaced, older);
   await log.saveCheckpoint(await addDisplayTexts(config, history), name);
   if (!(await log.checkpointExists(name))) {
@@ -105,6 +105,13 @@ export const saveCheckpoint: CommandAction = async ({ services: { config } }, ar
       : t('Saved as "{{name}}".', { name }),
   );
 };
+
+/** What was saved goes only when the user deletes it. */
+async function findFreeName(log: Logger, wanted: string): Promise<string> {
+  let name = wanted;
+  for (let count = 2; await log.checkpointExists(name); count++) name = `${wanted} ${count}`;
+  return name;
+}
 
 export const deleteCheckpoint: CommandAction = async ({ services: { config } }, args) => {
   const name = args.trim();

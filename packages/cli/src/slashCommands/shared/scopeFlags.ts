@@ -24,8 +24,8 @@ export function parseScopeFlags(args: string): ScopeFlags {
   };
 }
 
-export const PROJECT_FLAG = /(?:^|\s+)--project(?=\s|$)\s*/;
-export const GLOBAL_FLAG = /(?:^|\s+)--global(?=\s|$)\s*/;
+export const PROJECT_FLAG = /(?:^|(?<!\s)\s+)--project(?=\s|$)\s*/;
+export const GLOBAL_FLAG = /(?:^|(?<!\s)\s+)--global(?=\s|$)\s*/;
 
 /** Why the flags can't be used here. A choice that would never count must not be reported as saved. */
 export function refuseScopeFlags(

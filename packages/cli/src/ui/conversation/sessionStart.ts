@@ -208,7 +208,9 @@ function findRemainingProblem({
 
 /** Everything is printed at once, and colours that come later would miss what has left the screen. */
 async function prepareCodeColors(items: readonly HistoryItem[]): Promise<void> {
-  const hasCode = items.some(item => item.type === 'vururi' && /^\s*(?:```|~~~)/m.test(item.text));
+  const hasCode = items.some(
+    item => item.type === 'vururi' && /^[ \t]*(?:```|~~~)/m.test(item.text),
+  );
   if (!hasCode) return;
   const { loadHighlighter } = await import('../markdown/codeHighlighting.ts');
   // Without it the code is only plain.

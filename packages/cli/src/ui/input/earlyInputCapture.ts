@@ -5,6 +5,7 @@ import { leaveRawMode } from '../../runtime/terminalReset.ts';
 import {
   ESC,
   findControlSequenceEnd,
+  findKeyInString,
   findStringEnd,
   isStringIntroducer,
 } from './escapeSequences.ts';
@@ -182,5 +183,5 @@ export function filterTerminalResponses(chunk: Buffer): FilteredInput {
 function skipTerminalResponse(chunk: Buffer, start: number): number | undefined {
   return chunk[start + 1] === BRACKET
     ? findControlSequenceEnd(chunk, start)
-    : findStringEnd(chunk, start);
+    : (findStringEnd(chunk, start) ?? findKeyInString(chunk, start));
 }

@@ -12,7 +12,7 @@ const STRING_INTRODUCERS: ReadonlySet<number> = new Set([...'P]^_'].map(it => it
 
 /**
  * The index behind the string that begins at `start` with ESC and its introducer; nothing while its
- * end has not come. A control character ends it too: no answer holds one, but a user presses Enter.
+ * end has not come. Whatever stands in it is no key.
  */
 export function findStringEnd(bytes: Uint8Array, start: number): number | undefined {
   for (let at = start + 2; at < bytes.length; at++) {
@@ -20,11 +20,20 @@ export function findStringEnd(bytes: Uint8Array, start: number): number | undefi
     if (byte === BEL) return at + 1;
     if (byte === ESC) {
       if (at + 1 === bytes.length) return undefined;
-      return bytes[at + 1] === BACKSLASH ? at + 2 : at;
+      if (bytes[at + 1] === BACKSLASH) return at + 2;
+      return findKeyInString(bytes.subarray(0, at), start) ?? at;
     }
-    if (byte < SPACE) return at;
   }
   return undefined;
+}
+
+/**
+ * The index of the first control character in a string without an end. A user may have pressed Alt+_ and
+ * then Enter.
+ */
+export function findKeyInString(bytes: Uint8Array, start: number): number | undefined {
+  const index = bytes.subarray(start + 2).findIndex(byte => byte < SPACE && byte !== ESC);
+  return index < 0 ? undefined : start + 2 + index;
 }
 
 /**

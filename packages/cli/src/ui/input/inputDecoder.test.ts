@@ -69,6 +69,8 @@ test.each([
   // Answers of the terminal, and sequences of no key.
   ['a\x1b]11;rgb:0/0/0\x07b\x1b]11;rgb:0/0/0\x1b\\c', ['a', 'b', 'c']],
   ['\x1b[?1u\x1b[?62;22c\x1bP>|name\x1b\\\x1b_Gi=1;OK\x1b\\x', ['x']],
+  ['\x1b_1\r\x1b\\\x1bP\n\x03\x1b\\\x1b^y\r\x07\x1bXy\r\x1b\\x', ['x']],
+  ['\x1b_\r', ['meta+\x1b_', 'return']],
   ['\x1b[8;24;80t\x1b[5;10R\x1b[99~x', ['x']],
 ])('%j', (text, expected) => {
   read(text);
@@ -81,19 +83,26 @@ test('a key that writes a character says so, however the terminal sent it', () =
   expect(keys.map(({ sequence }) => sequence)).toEqual(['1', 'A', 'A', ' ', 'ü']);
 });
 
-test.each(['\x1b[A', '\x1b[13;2u', 'ü', '😀', '\x1bü', '\x1b[?62;22c', '\x1b[<0;1;2M', '\x1b[I'])(
-  '%j means the same in pieces',
-  text => {
-    read(text);
-    const whole = [described(), [...mouse], [...focus]];
-    [keys.length, mouse.length, focus.length] = [0, 0, 0];
-    for (const byte of Buffer.from(text)) {
-      decoder.read(Buffer.of(byte));
-      vi.advanceTimersByTime(10);
-    }
-    expect([described(), mouse, focus]).toEqual(whole);
-  },
-);
+test.each([
+  '\x1b[A',
+  '\x1b[13;2u',
+  'ü',
+  '😀',
+  '\x1bü',
+  '\x1b[?62;22c',
+  '\x1b[<0;1;2M',
+  '\x1b[I',
+  '\x1b_1\ry\r\x1b\\',
+])('%j means the same in pieces', text => {
+  read(text);
+  const whole = [described(), [...mouse], [...focus]];
+  [keys.length, mouse.length, focus.length] = [0, 0, 0];
+  for (const byte of Buffer.from(text)) {
+    decoder.read(Buffer.of(byte));
+    vi.advanceTimersByTime(10);
+  }
+  expect([described(), mouse, focus]).toEqual(whole);
+});
 
 test('Escape waits 50 ms, and not at all when another sequence follows', () => {
   read('\x1b');
@@ -115,6 +124,18 @@ test('an unfinished key is given up, a chord of Alt is not', () => {
   read('\x1b]');
   vi.advanceTimersByTime(50);
   expect(described()).toEqual(['a', 'meta+\x1b[', 'meta+\x1b]']);
+});
+
+test('a string may be long and come in pieces, and keys behind one without an end still count', () => {
+  for (const piece of ['\x1b_a\r', 'b\r'.repeat(99), '\r', 'c\x1b', '\\']) read(piece);
+  vi.advanceTimersByTime(2000);
+  expect(described()).toEqual([]);
+  read('\x1b_');
+  read('1');
+  vi.advanceTimersByTime(40);
+  read('\r');
+  vi.advanceTimersByTime(50);
+  expect(described()).toEqual(['return']);
 });
 
 test('a key without an end is reported and dropped', () => {

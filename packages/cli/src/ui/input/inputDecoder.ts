@@ -1,7 +1,13 @@
 // Everything between the bytes of the terminal and the events of the interface. Knows no React.
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ESC } from './escapeSequences.ts';
-import { InputCutter, type InputUnit, isAnswerHead, isPasteStartHead } from './inputUnits.ts';
+import {
+  InputCutter,
+  type InputUnit,
+  isAnswerHead,
+  isPasteStartHead,
+  splitAtKey,
+} from './inputUnits.ts';
 import { KeyDecoder } from './keyDecoding.ts';
 import { createPasteEvent, type KeypressEvent } from './keypressEvent.ts';
 import { parseSGRMouseEvent, parseX11MouseEvent, type TerminalMouseEvent } from './mouseReports.ts';
@@ -153,21 +159,24 @@ export class InputDecoder {
       const sequence = this.#cutter.takePending().toString('latin1');
       this.#listener.onOverflow(sequence.length, sequence);
     } else {
-      const isKeyHead = !isAnswerHead(pending) && !isPasteStartHead(pending);
+      const mayHoldKey = splitAtKey(pending)[1].length > 0;
+      const isKeyHead = mayHoldKey || (!isAnswerHead(pending) && !isPasteStartHead(pending));
       this.#pendingTimer.start(isKeyHead ? KITTY_SEQUENCE_TIMEOUT_MS : LATE_REST_MS);
     }
   }
 
   /** Escape and the chords of Alt and one character are complete as they are. */
   #giveUpPending(): void {
-    const sequence = this.#cutter.takePending().toString();
+    const [start, keys] = splitAtKey(this.#cutter.takePending());
+    const sequence = start.toString();
     this.#cutter.leavePaste();
-    if (/^\x1b{1,2}[[\]OP^_]?$/.test(sequence)) {
+    if (/^\x1b{1,2}[[\]OPX^_]?$/.test(sequence)) {
       if (sequence.startsWith('\x1b\x1b')) this.#emitKey(this.#keys.decode('\x1b'));
       this.#emitKey(this.#keys.decode(sequence.replace('\x1b\x1b', '\x1b')));
     } else if (this.#logsKeys()) {
       logger.debug('[DEBUG] Kitty buffer timeout, clearing:', JSON.stringify(sequence));
     }
+    if (keys.length > 0) this.#decode(keys, false);
   }
 
   // --- Pastes ---

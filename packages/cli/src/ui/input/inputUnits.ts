@@ -2,6 +2,7 @@
 import {
   ESC,
   findControlSequenceEnd,
+  findKeyInString,
   findStringEnd,
   isStringIntroducer,
 } from './escapeSequences.ts';
@@ -85,7 +86,7 @@ function findUnit(bytes: Buffer, start: number): Place | undefined {
   const next = bytes[start + 1];
   if (next === undefined) return undefined;
   if (next === ESC) return findKeyAfterEscape(bytes, start);
-  if (isStringIntroducer(next)) {
+  if (beginsString(next)) {
     const end = findStringEnd(bytes, start);
     return end === undefined ? undefined : { kind: end === start + 2 ? 'key' : 'answer', end };
   }
@@ -165,14 +166,38 @@ export function isAnswerHead(bytes: Buffer): boolean {
 
 /** Two bytes could also be a key with Alt. */
 function isStringHead(bytes: Buffer): boolean {
-  return bytes.length > 2 && isStringIntroducer(bytes[1]);
+  return bytes.length > 2 && beginsString(bytes[1]);
 }
 
-/** Of a long answer only the end matters, which a single escape character may have begun. */
+/** An SOS string is no answer to anything, but it can come. */
+function beginsString(byte: number | undefined): boolean {
+  return isStringIntroducer(byte) || byte === LETTER_X;
+}
+
+const LETTER_X = 'X'.charCodeAt(0);
+
+/**
+ * Of a long answer only the end matters, which a single escape character may have begun. Where a user may
+ * have pressed keys, they are kept.
+ */
 function shortenAnswer(bytes: Buffer): Buffer {
   if (!isStringHead(bytes)) return bytes;
+  const key = findKeyInString(bytes, 0);
+  if (key !== undefined && bytes.length - key <= MAX_KEYS_AT_ONCE) {
+    return Buffer.concat([bytes.subarray(0, Math.min(key, 3)), bytes.subarray(key)]);
+  }
   const end = bytes.at(-1) === ESC ? bytes.length - 1 : bytes.length;
-  return Buffer.concat([bytes.subarray(0, 3), bytes.subarray(Math.max(end, 3))]);
+  // A control character would count as a key.
+  return Buffer.concat([bytes.subarray(0, 2), FILLING, bytes.subarray(Math.max(end, 3))]);
+}
+
+const MAX_KEYS_AT_ONCE = 16;
+const FILLING = Buffer.from(' ');
+
+/** Cuts a string whose end does not come before the keys that were pressed instead. */
+export function splitAtKey(pending: Buffer): [string: Buffer, keys: Buffer] {
+  const key = isStringHead(pending) ? findKeyInString(pending, 0) : undefined;
+  return [pending.subarray(0, key), key === undefined ? NOTHING : pending.subarray(key)];
 }
 
 export function isPasteStartHead(bytes: Buffer): boolean {

@@ -118,7 +118,7 @@ export function preserveStylesAcrossLineBreaks(text: string): string {
   );
 }
 
-const STYLE_OR_BREAK = /\n|\x1b\[(\d+)m|\x1b\]8;[^;\x07]*;([^\x07]*)\x07/g;
+const STYLE_OR_BREAK = /\n|\x1b\[(\d+)m|\x1b\]8;[^;\x07\x1b]*;([^\x07\x1b]*)\x07/g;
 const LINK_END = '\x1b]8;;\x07';
 
 const STYLE_ENDS: Readonly<Record<string, string>> = {

@@ -72,7 +72,7 @@ function measureSign(sign: string): number {
 /** By code point, of which few are in use. */
 const widths = new Map<string, number>();
 
-const SEQUENCE = '\\x1b\\[[\\d;]*m|\\x1b\\]8;[^\\x07]*\\x07';
+const SEQUENCE = '\\x1b\\[[\\d;]*m|\\x1b\\]8;[^\\x07\\x1b]*\\x07';
 const SEQUENCES = new RegExp(SEQUENCE, 'g');
 const PIECES = new RegExp(`${SEQUENCE}|([^\\x1b]+)`, 'g');
 /** Latin letters, sequences, and the lines and marks that the interface draws itself. */

@@ -131,7 +131,7 @@ export function cutWidth(text: string, width: number): string {
 const PRINTABLE_ASCII = /^[\x20-\x7e]*$/;
 const LONGEST_CHARACTER = 16;
 
-const TOKENS = /(\x1b\[[\d;]*m|\x1b\]8;[^\x07]*\x07)| +|[^ \x1b]+|\x1b/g;
+const TOKENS = /(\x1b\[[\d;]*m|\x1b\]8;[^\x07\x1b]*\x07)| +|[^ \x1b]+|\x1b/g;
 
 /** A character of these scripts with the marks that may not be parted from it, or other text. */
 const CJK = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}';

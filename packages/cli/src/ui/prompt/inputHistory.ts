@@ -70,7 +70,7 @@ function parseLegacyHistory(text: string): string[] {
   for (const line of text.split(/\r?\n/)) {
     if (line.trim() === '') continue;
     const entry: string = open === undefined ? line : `${open} ${line}`;
-    const backslashes = /\\*$/.exec(line)?.[0].length ?? 0;
+    const backslashes = /(?<!\\)\\*$/.exec(line)?.[0].length ?? 0;
     open = backslashes % 2 === 1 ? entry.slice(0, -1) : undefined;
     if (open === undefined) entries.push(entry);
   }

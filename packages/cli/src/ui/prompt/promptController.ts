@@ -228,7 +228,11 @@ export class PromptController {
     const { buffer } = this.options;
     const [row, column] = buffer.cursor;
     const characters = Array.from(buffer.lines[row] ?? '');
-    const count = characters.slice(0, column).join('').match(/\\+$/)?.[0].length ?? 0;
+    const count =
+      characters
+        .slice(0, column)
+        .join('')
+        .match(/(?<!\\)\\+$/)?.[0].length ?? 0;
     if (column !== characters.length || count % 2 === 0) return false;
     buffer.replaceRange(row, column - 1, row, column, '\n');
     return true;

@@ -71,7 +71,7 @@ export function holdTerminal(
     () => suspension.dispose(),
     () => app?.unmount(),
     () => stage.close(),
-    () => session.leave(),
+    () => session.close(),
     end,
   ];
   const close = () => {

@@ -7,7 +7,7 @@ export interface Suspension {
 }
 
 interface SuspensionOptions {
-  terminal: TerminalSession;
+  terminal: Pick<TerminalSession, 'enter' | 'leave'>;
   onResume: () => void;
 }
 

@@ -112,7 +112,7 @@ export function detectOsc11Theme(
     // Only looks: whoever reads the input drops the answer from it.
     const look = (data: Buffer | string) => {
       received += data.toString();
-      const payload = /\x1b\]11;(.*?)(?:\x07|\x1b\\)/s.exec(received)?.[1];
+      const payload = /\x1b\]11;(.{0,100}?)(?:\x07|\x1b\\)/s.exec(received)?.[1];
       if (payload === undefined) return;
       knownColor = parseOscRgb(payload);
       complete(themeFromOscColor(payload));

@@ -3,6 +3,7 @@ import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { leaveRawMode } from '../../runtime/terminalReset.ts';
 import { disableAllMouseModes, restoreMouseModes } from '../input/mouseMode.ts';
 import { writeToTerminal } from './consolePatch.ts';
+import { followKeySignals } from './keySignals.ts';
 import { disableKittyProtocol, pushKittyProtocolFlags } from './kittyProtocol.ts';
 
 export interface TerminalSession {
@@ -10,6 +11,8 @@ export interface TerminalSession {
   enter: () => void;
   /** Gives it back as it was, at once. Harmless when that is done. */
   leave: () => void;
+  /** Leaves for good. */
+  close: () => void;
 }
 
 interface TerminalSessionOptions {
@@ -28,9 +31,18 @@ export function createTerminalSession({
   let isEntered = false;
   let forgetLeaving: (() => void) | undefined;
 
+  const keySignals = followKeySignals(stdin, () => {
+    if (!isEntered || !stdin.isTTY) return;
+    // The mode is in force already, as far as the stream knows.
+    stdin.setRawMode(false);
+    stdin.setRawMode(true);
+    pushKittyProtocolFlags();
+  });
+
   const leave = () => {
     if (!isEntered) return;
     isEntered = false;
+    keySignals.lend();
     forgetLeaving?.();
     disableKittyProtocol();
     disableAllMouseModes();
@@ -42,6 +54,10 @@ export function createTerminalSession({
 
   return {
     leave,
+    close: () => {
+      leave();
+      keySignals.dispose();
+    },
     enter: () => {
       if (isEntered) return;
       isEntered = true;
@@ -57,6 +73,7 @@ export function createTerminalSession({
       pushKittyProtocolFlags();
       restoreMouseModes();
       setTitle();
+      keySignals.hold();
     },
   };
 }

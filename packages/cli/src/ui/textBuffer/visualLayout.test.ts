@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { stringWidth } from '../../text/textWidth.ts';
 import { calculateLayout, calculateVisualCursorFromLayout } from './visualLayout.ts';
@@ -20,4 +21,10 @@ test('the cursor at the end of a row belongs to the next one, and at the end of 
   expect(calculateVisualCursorFromLayout(layout, [0, 4])).toEqual([1, 0]);
   expect(calculateVisualCursorFromLayout(layout, [0, 6])).toEqual([1, 2]);
   expect(calculateVisualCursorFromLayout(layout, [1, 0])).toEqual([2, 0]);
+});
+
+test('a pasted line without end is cut in no time', () => {
+  const start = getCpuTime();
+  expect(calculateLayout([' '.repeat(400_000)], 40).visualLines.length).toBeGreaterThan(9_000);
+  expect(getCpuTime() - start).toBeLessThan(2_000);
 });

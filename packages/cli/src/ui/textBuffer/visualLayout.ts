@@ -1,6 +1,6 @@
 /** How the lines of a text are cut into the rows of the screen. */
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
-import { cpLen, cpSlice, getCachedStringWidth, toCodePoints } from '../../text/textWidth.ts';
+import { cpLen, getCachedStringWidth, toCodePoints } from '../../text/textWidth.ts';
 import type { LogicalPosition } from './textPositions.ts';
 
 export interface VisualLayout {
@@ -97,7 +97,10 @@ const PRINTABLE_ASCII = /^[\x20-\x7e]*$/;
 function cutLine(line: string, width: number): readonly VisualRow[] {
   const rows: VisualRow[] = [];
   const isSimple = PRINTABLE_ASCII.test(line);
-  const characters = isSimple ? toCodePoints(line) : splitGraphemes(line);
+  const points = isSimple ? [] : toCodePoints(line);
+  const characters = isSimple ? line : splitGraphemes(line);
+  const take = (from: number, to?: number) =>
+    isSimple ? line.slice(from, to) : points.slice(from, to).join('');
   let start = 0;
   let column = 0;
   let used = 0;
@@ -115,7 +118,7 @@ function cutLine(line: string, width: number): readonly VisualRow[] {
     if (used + cells > width && !hangs) {
       const end = gap > start && !isBlank ? gap : column;
       if (end > start) {
-        rows.push({ text: cpSlice(line, start, end), start });
+        rows.push({ text: take(start, end), start });
         used -= end === gap ? usedAtGap : used;
         start = end;
       }
@@ -127,6 +130,6 @@ function cutLine(line: string, width: number): readonly VisualRow[] {
       usedAtGap = used;
     }
   }
-  rows.push({ text: cpSlice(line, start), start });
+  rows.push({ text: take(start), start });
   return rows;
 }

@@ -103,7 +103,7 @@ export function getInstallerCommand(platform: NodeJS.Platform = process.platform
 const INSTALLER_URL = 'https://download.lumeri.example/tarn-code/install';
 
 export function isSamePathOrInside(candidate: string, parent: string): boolean {
-  const [inner, outer] = [candidate, parent].map(path => path.replace(/[\\/]+$/, ''));
+  const [inner, outer] = [candidate, parent].map(path => path.replace(/(?<![\\/])[\\/]+$/, ''));
   if (!outer) return candidate.startsWith('/');
   return (
     inner === outer ||

@@ -26,7 +26,7 @@ export function resolveUpdateBaseUrl(): string | undefined {
       'TARN_UPDATE_BASE_URL must be an absolute HTTPS URL without credentials, query parameters, or a fragment.',
     );
   }
-  return url.href.replace(/\/+$/, '');
+  return url.href.replace(/(?<!\/)\/+$/, '');
 }
 
 export type FetchOutcome = { response: Response } | { error: Error };

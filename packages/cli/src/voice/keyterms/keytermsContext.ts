@@ -22,6 +22,6 @@ const MAX_KEYTERMS_BYTES = 4096;
 
 /** One term in each line; "#" begins a remark. */
 export function parseKeyterms(content: string): string[] {
-  const lines = content.split(/\r?\n/).map(line => line.replace(/(?:^|\s)#.*$/, '').trim());
+  const lines = content.split(/\r?\n/).map(line => line.replace(/(?:^|\s)#.*/, '').trim());
   return [...new Set(lines.filter(line => line !== ''))];
 }

@@ -6,7 +6,7 @@ import { closesFence, type FenceLine, readFenceLine } from '../../text/markdownB
  */
 export function splitMarkdown(text: string): string[] {
   // A link may be explained anywhere in the text.
-  if (/^ {0,3}\[[^\]]+\]:/m.test(text)) return [text];
+  if (/^ {0,3}\[[^\]]{1,999}\]:/m.test(text)) return [text];
   const pieces: string[] = [];
   let start = 0;
   let fence: FenceLine | undefined;

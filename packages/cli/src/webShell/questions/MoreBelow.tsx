@@ -1,18 +1,29 @@
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { t } from '../../i18n/translate.ts';
+import type { Reading } from '../../text/reading.ts';
+
+interface Props {
+  matter: { current: HTMLElement | null };
+  reading: Reading;
+}
 
 /**
  * Says that a question is longer than what is seen of it. Many machines hide the scrollbar, and the last line of a
  * command may be the dangerous one.
  */
-export function MoreBelow({ matter }: { matter: { current: HTMLElement | null } }) {
+export function MoreBelow({ matter, reading }: Props) {
   const [hasMore, setHasMore] = useState(false);
   useLayoutEffect(() => {
     const element = matter.current;
     if (!element) return;
     const check = () => {
-      const { scrollHeight, scrollTop, clientHeight } = element;
-      setHasMore(scrollHeight - scrollTop - clientHeight > HIDDEN_PIXELS);
+      const { scrollHeight, scrollTop, clientHeight, clientWidth } = element;
+      const length = scrollHeight - HIDDEN_PIXELS;
+      const end = scrollTop + clientHeight;
+      setHasMore(end < length);
+      const showFrom = (top: number) => element.scrollTo({ top: top - KEPT_PIXELS });
+      const layout = `${clientWidth} ${scrollHeight}`;
+      reading.noteShown({ layout, length, start: scrollTop, end, showFrom });
     };
     // Colours and pictures that come later change its height.
     const observer = new ResizeObserver(check);
@@ -22,7 +33,7 @@ export function MoreBelow({ matter }: { matter: { current: HTMLElement | null } 
       observer.disconnect();
       element.removeEventListener('scroll', check);
     };
-  }, [matter]);
+  }, [matter, reading]);
   const scroll = () => {
     const { current: element } = matter;
     element?.scrollBy({ top: element.clientHeight - KEPT_PIXELS });

@@ -1,8 +1,10 @@
+import { readText } from '@tarn-code/core/utils/json/members';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { PermissionOption } from '../../daemonClient/events/uiEvents.ts';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
 import type { PermissionBlock } from '../../daemonClient/transcript/transcriptState.ts';
 import { t } from '../../i18n/translate.ts';
+import { Reading } from '../../text/reading.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { findOpenQuestions, isUserQuestion } from '../conversation/turns.ts';
 import { describeTrouble } from '../parts/troubles.ts';
@@ -10,7 +12,7 @@ import { useWatched } from '../parts/useWatched.ts';
 import { AnswerForm } from './AnswerForm.tsx';
 import { describeQuestion } from './describeQuestion.ts';
 import { MoreBelow } from './MoreBelow.tsx';
-import { QuestionContent } from './QuestionContent.tsx';
+import { isForSkimming, QuestionContent } from './QuestionContent.tsx';
 
 /** What the agent asks stands above the prompt box, where it can't scroll away. */
 export function QuestionBox({ view }: { view: SessionView }) {
@@ -32,7 +34,10 @@ function OneQuestion({ question, waiting, view }: Props) {
   const [isSent, setSent] = useState(false);
   const box = useRef<HTMLElement>(null);
   const matter = useRef<HTMLDivElement>(null);
+  const [reading] = useState(() => new Reading());
   useQuietBeginning(box);
+  const mayVote = (option: PermissionOption) =>
+    isRefusal(option) || isForSkimming(question) || reading.takesYes();
   const vote = (optionId?: string, answers?: Readonly<Record<string, string>>) => {
     setSent(true);
     setFailure(undefined);
@@ -53,7 +58,7 @@ function OneQuestion({ question, waiting, view }: Props) {
         disabled={isSent}
         aria-keyshortcuts={keys}
         title={keys}
-        onClick={() => vote(option.optionId)}
+        onClick={() => mayVote(option) && vote(option.optionId)}
       >
         {makeVisibleLine(option.label)}
       </button>
@@ -81,7 +86,7 @@ function OneQuestion({ question, waiting, view }: Props) {
             <QuestionContent question={question} folder={view.workspaceCwd} />
             {options.filter(isLong).map(drawOption)}
           </div>
-          <MoreBelow matter={matter} />
+          <MoreBelow matter={matter} reading={reading} />
           <div class="buttons">{options.filter(option => !isLong(option)).map(drawOption)}</div>
         </>
       )}
@@ -92,6 +97,10 @@ function OneQuestion({ question, waiting, view }: Props) {
 /** Such an answer says what will be allowed from now on. It must not push the question itself out of sight. */
 function isLong({ label }: PermissionOption): boolean {
   return label.length > 30;
+}
+
+function isRefusal({ raw }: PermissionOption): boolean {
+  return readText(raw, 'kind')?.startsWith('reject') === true;
 }
 
 /** The user may be typing or touching something else at the moment in which the question appears. */

@@ -69,6 +69,15 @@ export function QuestionContent({
   );
 }
 
+/** Nothing of a change or a plan runs, so nobody has to read it to its end. Notes may be warnings. */
+export function isForSkimming(question: PermissionBlock): boolean {
+  const { toolCall, tool } = question;
+  const isPlan = tool?.toolName === 'exit_plan_mode';
+  if (!isPlan && readChanges(question).length === 0) return false;
+  const input = readMember(toolCall, 'rawInput');
+  return readTexts(toolCall).every(text => isShownBelow(text, input));
+}
+
 function readTexts(toolCall: unknown): string[] {
   const content = readMember(toolCall, 'content');
   const texts = (Array.isArray(content) ? content : []).flatMap(

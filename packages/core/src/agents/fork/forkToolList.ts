@@ -12,7 +12,7 @@ export function validateForkToolList(tools: unknown): string | undefined {
 }
 
 /** The name of a server, and the beginning of those of its tools. */
-const PATTERN = /^mcp__[^*]+?__[^*]*\*$/;
+const PATTERN = /^mcp__(?=[^*]*\*$)[^*]+?__/;
 
 function isCleanName(name: unknown): name is string {
   return typeof name === 'string' && name !== '' && name.trim() === name;

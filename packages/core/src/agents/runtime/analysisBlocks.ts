@@ -1,4 +1,4 @@
-const TAG = /<(\/?)analysis\b[^>]*>/gi;
+const TAG = /<(\/?)analysis\b[^<>]*>/gi;
 
 /**
  * Takes out what a model has thought aloud in `<analysis>` elements. A block without an end stays: it

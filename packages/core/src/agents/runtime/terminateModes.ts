@@ -1,4 +1,5 @@
 import type { ConversationEnd } from '../../engine/conversation/conversation.ts';
+import { TURN_TEXTS } from '../../engine/conversation/turnTexts.ts';
 import { describeLoop } from '../../engine/loopDetection/loopTexts.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
 import type { AgentTerminateMode } from './agentEvents.ts';
@@ -31,8 +32,10 @@ export function describeLoopEnd(end: ConversationEnd, run: Run): LoopEnd {
   if (terminateMode === 'LOOP_DETECTED' && loopType) {
     return { text, turnsUsed, terminateMode, loopType, message: describeLoop(loopType) };
   }
+  // Whoever gets the text would take it for all that there is to say.
+  const isCut = end.reason === 'finished' && end.isCut;
   return {
-    text,
+    text: isCut ? `${text}\n\n[${TURN_TEXTS.cutAnswer}]` : text,
     turnsUsed,
     terminateMode,
     ...('message' in end && end.message && { message: end.message }),

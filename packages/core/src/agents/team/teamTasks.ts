@@ -61,7 +61,7 @@ export function getTaskPath(team: string, id: string): string {
 
 /** Models also write "#3" and "task 3". */
 export function normalizeTaskId(id: string): string {
-  const digits = /^\s*(?:task\s*)?#?\s*0*(\d+)\s*$/i.exec(id)?.[1];
+  const digits = /^(?:task)?\s*(?:#\s*)?0*(0|[1-9]\d*)$/i.exec(id.trim())?.[1];
   return digits ?? id.trim();
 }
 

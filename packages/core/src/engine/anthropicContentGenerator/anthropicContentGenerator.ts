@@ -261,7 +261,7 @@ function isSignatureRefusal(error: unknown): boolean {
 }
 
 const THOUGHT_REFUSAL =
-  /thinking.*signature|signature.*thinking|thinking.*blocks?.*cannot be modified|redacted_thinking/is;
+  /thinking.{0,500}signature|signature.{0,500}thinking|thinking.{0,100}block.{0,100}cannot be modified|redacted_thinking/is;
 
 function collectSignatures({ messages }: AnthropicRequest): string[] {
   return messages

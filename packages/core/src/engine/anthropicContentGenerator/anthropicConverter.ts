@@ -179,7 +179,7 @@ export class AnthropicContentConverter {
     if (!media) return toTextBlocks(part.text ?? '');
     const modality = findModality(media.mimeType);
     const type = modality && this.modalities[modality] ? BLOCK_TYPES[modality] : undefined;
-    const mediaType = media.mimeType.toLowerCase().replace(/;.*$/, '').replace('/jpg', '/jpeg');
+    const mediaType = media.mimeType.toLowerCase().replace(/;.*/, '').replace('/jpg', '/jpeg');
     const isReadable = MEDIA_TYPES.has(mediaType) && (media.data || /^https?:/i.test(media.url));
     if (!type || !isReadable) {
       const kind = modality && !type ? modality : media.mimeType;

@@ -23,7 +23,7 @@ export async function buildSchemaDepthHint(
 }
 
 const SCHEMA_REFUSAL =
-  /schema[\s\S]*(?:depth|too deep|nested)|(?:depth|nesting)[\s\S]*schema|invalid[_ ]argument/i;
+  /schema[\s\S]{0,1000}(?:depth|too deep|nested)|(?:depth|nesting)[\s\S]{0,1000}schema|invalid[_ ]argument/i;
 
 /** Whether following references from somewhere in the schema leads back to the same place. */
 export function hasCycleInSchema(schema: unknown): boolean {

@@ -52,7 +52,7 @@ const CONTEXT_LENGTH_PATTERNS = [
   /exceeded model token limit/i,
   /range of input length should be/i,
   /(?:prompt|input) is too long/i,
-  /exceeds .*maximum .*tokens/i,
+  /exceeds .{0,100}maximum .{0,100}tokens/i,
 ];
 
 const TIMEOUT_PATTERNS = [/timed out/i, /timeout/i, /deadline exceeded/i];
@@ -72,17 +72,17 @@ export function parseTokenCounts(text: string): TokenCounts {
 
 /** The first that fits counts. `actual` and `limit` name its groups. */
 const TOKEN_COUNT_FORMS: ReadonlyArray<{ pattern: RegExp; actual?: number; limit: number }> = [
-  { pattern: /(\d[\d,]*)\s*tokens?\s*>\s*(\d[\d,]*)/i, actual: 1, limit: 2 },
+  { pattern: /(\d[\d,]{0,15})\s{0,5}tokens?\s{0,5}>\s*(\d[\d,]*)/i, actual: 1, limit: 2 },
   {
     pattern:
-      /maximum context length is\s*(\d[\d,]*)\s*tokens?.*?(?:resulted in|requested|used)\s*(\d[\d,]*)\s*tokens?/is,
+      /maximum context length is\s*(\d[\d,]*)\s*tokens?.{0,500}?(?:resulted in|requested|used)\s*(\d[\d,]*)\s*tokens?/is,
     actual: 2,
     limit: 1,
   },
   { pattern: /maximum context length is\s*(\d[\d,]*)\s*tokens?/i, limit: 1 },
   {
     pattern:
-      /input\s+token\s+(?:count|length)\D*(\d[\d,]*).*?exceed(?:s|ed)?.*?(?:maximum|limit)\D*(\d[\d,]*)/is,
+      /input\s+token\s+(?:count|length)\D{0,50}(\d[\d,]*).{0,50}?exceed.{0,50}?(?:maximum|limit)\D{0,100}(\d[\d,]*)/is,
     actual: 1,
     limit: 2,
   },
@@ -161,7 +161,7 @@ export function getRequestPayloadTooLargeInfo(error: unknown): PayloadSizeInfo {
 const PAYLOAD_TOO_LARGE_PATTERNS = [
   /entity too large/i,
   /payload too large/i,
-  /request body .*too large/i,
+  /request body .{0,100}too large/i,
 ];
 
 /** The first HTTP status in a chain of causes. */

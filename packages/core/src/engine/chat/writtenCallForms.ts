@@ -52,22 +52,26 @@ function findMarkedCalls(text: string): WrittenCalls[] {
 }
 
 const MARKED_CALLS =
-  /<tool_call>.*?(?:<\/tool_call>|$)|<function=[^>]+>.*?<\/function>|\[TOOL_CALLS\].*$/gs;
+  /<tool_call>.*?(?:<\/tool_call>|$)|<function=[^<>]+>.*?(?:<\/function>|$)|\[TOOL_CALLS\].*$/gs;
 
 function readMarkedCall(text: string): FunctionCall[] {
-  const [, name, body = ''] = /<function=([^>\s]+)>(.*)<\/function>/s.exec(text) ?? [];
+  const [, , name, body = ''] = CALLED_FUNCTION.exec(text) ?? [];
   if (!name) return readJsonCalls(text.replace(/^<tool_call>|^\[TOOL_CALLS\]|<\/tool_call>$/g, ''));
   if (/^\s*\{/.test(body)) {
     const args = parseJson(body);
     return isRecord(args) ? [{ name, args }] : [];
   }
   // Half a value looks valid.
-  if (body.replace(PARAMETER, '').includes('<parameter')) return [];
-  const values = Array.from(body.matchAll(PARAMETER), ([, key = '', value = '']) => [key, value]);
+  const parameters = [...body.matchAll(PARAMETER)];
+  const isWhole = parameters.every(([, , , end]) => end);
+  if (!isWhole || body.replace(PARAMETER, '').includes('<parameter')) return [];
+  const values = parameters.map(([, key = '', value = '']) => [key, value]);
   return [{ name, args: Object.fromEntries(values) }];
 }
 
-const PARAMETER = /<parameter=([^>\s]+)>\n?(.*?)\n?<\/parameter>/gs;
+/** From the first tag to the last end. */
+const CALLED_FUNCTION = /^(?=(.*?<function=([^<>\s]+)>))\1(.*)<\/function>/s;
+const PARAMETER = /<parameter=([^<>\s]+)>\n?(.*?)(\n?<\/parameter>|$)/gs;
 
 /** JSON alone, or in a code block at the very end. Everywhere else it is an example. */
 function findClosingJson(text: string): WrittenCalls[] {
@@ -81,7 +85,7 @@ const CLOSING_BLOCK = /(?:^|\n)`{3}(?:json)?[ \t]*\n((?:(?!`{3}).)*)\n[ \t]*`{3}
 
 /** One call, or a list of them. `name{"key": …}` is a form, too. */
 function readJsonCalls(text: string): FunctionCall[] {
-  const [, name, named = ''] = /^\s*([\w.-]+)\s*(?:\[ARGS\])?\s*(\{.*\})\s*$/s.exec(text) ?? [];
+  const [, name, named = ''] = /^([\w.-]+)\s*(?:\[ARGS\]\s*)?(\{.*\})$/s.exec(text.trim()) ?? [];
   if (name) {
     const args = parseJson(named);
     return isRecord(args) ? [{ name, args }] : [];

@@ -54,12 +54,13 @@ interface Invocation extends TextRange {
   body: string;
 }
 
-const INVOCATION = /<invoke\s+name\s*=\s*(["'])([^"'<>]*)\1\s*>(.*?)<\/invoke\s*>/gs;
-const PARAMETER = /<parameter\s+name\s*=\s*(["'])([^"'<>]*)\1[^>]*>(.*?)<\/parameter\s*>/gs;
+const INVOCATION = /<invoke\s+name\s*=\s*(["'])([^"'<>]*)\1\s*>(.*?)(<\/invoke\s*>|$)/gs;
+const PARAMETER = /<parameter\s+name\s*=\s*(["'])([^"'<>]*)\1[^<>]*>(.*?)(<\/parameter\s*>|$)/gs;
 const EMPTY_WRAPPER = /<function_calls>\s*<\/function_calls>/g;
 
 function findInvocations(text: string): Invocation[] {
-  return Array.from(text.matchAll(INVOCATION), match => ({
+  const ended = [...text.matchAll(INVOCATION)].filter(([, , , , end]) => end);
+  return ended.map(match => ({
     start: match.index,
     end: match.index + match[0].length,
     name: decodeEntities(match[2] ?? '').trim(),
@@ -69,11 +70,13 @@ function findInvocations(text: string): Invocation[] {
 
 /** Nothing without parameters, and nothing when one of them has no end: half a value looks valid. */
 function readParameters(body: string): Record<string, string> | undefined {
-  const entries = Array.from(body.matchAll(PARAMETER), ([, , name = '', value = '']) => [
+  const parameters = [...body.matchAll(PARAMETER)];
+  const entries = parameters.map(([, , name = '', value = '']) => [
     decodeEntities(name),
     decodeEntities(value.replace(/^\r?\n|\r?\n$/g, '')),
   ]);
-  const isWhole = !body.replace(PARAMETER, '').includes('<parameter');
+  const isWhole =
+    parameters.every(([, , , , end]) => end) && !body.replace(PARAMETER, '').includes('<parameter');
   return entries.length > 0 && isWhole ? Object.fromEntries(entries) : undefined;
 }
 
@@ -104,7 +107,7 @@ export function positionInsideFence(
   for (const line of text.slice(0, position).split('\n')) {
     const end = start + line.length;
     const isInCall = invocations.some(range => range.start <= start && end <= range.end);
-    const [, run = '', rest = ''] = (!isInCall && /^ {0,3}(`{3,}|~{3,})(.*)$/.exec(line)) || [];
+    const [, run = '', rest = ''] = (!isInCall && /^ {0,3}(`{3,}|~{3,})(.*)/.exec(line)) || [];
     if (!fence) fence = run;
     else if (run.startsWith(fence) && rest.trim() === '') fence = '';
     start = end + 1;

@@ -120,13 +120,14 @@ function findLostEnds(before: readonly ChatRecord[], kept: readonly ChatRecord[]
   return before.flatMap(({ uuid, subtype, message }) => {
     if (left.has(uuid) || subtype !== 'notification') return [];
     return (message?.parts ?? []).flatMap(({ text = '' }) => {
-      const [notice = '', id] = NOTICE_OF_END.exec(text) ?? [];
-      return id !== undefined && known.includes(id) ? [notice] : [];
+      const [notice = '', id, end] = NOTICE_OF_END.exec(text) ?? [];
+      return id && end && known.includes(id) ? [notice] : [];
     });
   });
 }
 
-const NOTICE_OF_END = /<task-notification>\s*<task-id>([^<]+)<\/task-id>.*<\/task-notification>/s;
+const NOTICE_OF_END =
+  /<task-notification>\s*<task-id>([^<]+)<\/task-id>(?:.*<(\/task-notification>)|.*)/s;
 
 async function stopWorkOfRemoved(
   config: Config,

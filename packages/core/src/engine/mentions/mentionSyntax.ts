@@ -47,7 +47,8 @@ export function getMentionCore(raw: string): string {
 }
 
 const TRAILING_MARK = /(?<!\\)[.,;:!?)\]}>'"`。，；：！？）]$/;
-export const TRAILING_MARKS = /(?<!\\)[.,;:!?)\]}>'"`。，；：！？）]+$/;
+export const TRAILING_MARKS =
+  /(?:(?<![\\.,;:!?)\]}>'"`。，；：！？）])|(?<=\\[^\\]))[.,;:!?)\]}>'"`。，；：！？）]+$/;
 
 /** On Windows a typed backslash may just as well separate folders. */
 function readTarget(form: string): string[] {

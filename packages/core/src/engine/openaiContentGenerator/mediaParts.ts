@@ -101,7 +101,7 @@ const LAYOUTS: Record<Modality, (media: Media) => WireMediaPart | undefined> = {
 };
 
 function audioFormat(mimeType: string): string {
-  const subtype = (mimeType.toLowerCase().split('/')[1] ?? '').replace(/;.*$/, '').trim();
+  const subtype = (mimeType.toLowerCase().split('/')[1] ?? '').replace(/;.*/, '').trim();
   return AUDIO_FORMATS[subtype] ?? subtype;
 }
 

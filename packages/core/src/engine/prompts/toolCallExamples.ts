@@ -41,8 +41,8 @@ function chooseStyle(model: string | undefined): CallStyle {
 const MAX_MODEL_NAME_LENGTH = 100;
 
 const MODEL_PATTERNS: ReadonlyArray<readonly [RegExp, CallStyle]> = [
-  [/tarn[^-]*-coder/i, 'tarn-coder'],
-  [/tarn[^-]*-vl/i, 'tarn-vl'],
+  [/tarn[^-]{0,100}-coder/i, 'tarn-coder'],
+  [/tarn[^-]{0,100}-vl/i, 'tarn-vl'],
   [/coder-model/i, 'tarn-coder'],
   [/gemma[-_]?4/i, 'gemma4'],
 ];

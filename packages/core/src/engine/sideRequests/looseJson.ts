@@ -17,5 +17,6 @@ export function parseLooseJsonObject(reply: string): Record<string, unknown> | u
 
 function stripFence(text: string): string {
   if (!text.startsWith('```')) return text;
-  return text.replace(/^```(?:json)?\s*/i, '').replace(/\s*```\s*$/, '');
+  const inner = text.replace(/^```(?:json)?\s*/i, '').trimEnd();
+  return inner.endsWith('```') ? inner.slice(0, -3) : inner;
 }

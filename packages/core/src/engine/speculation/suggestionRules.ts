@@ -38,8 +38,8 @@ function countWords(text: string): number {
 /** Whether a text is more than one sentence. */
 export function hasSentenceBoundary(text: string): boolean {
   for (const { index } of text.matchAll(SENTENCE_BOUNDARY_RE)) {
-    const before = text.slice(0, index);
-    const word = /\w+$/.exec(before)?.[0];
+    const before = text.slice(Math.max(0, index - LONGEST_ABBREVIATION), index);
+    const word = /(?<!\w)\w+$/.exec(before)?.[0];
     const isAbbreviation =
       word !== undefined && (KNOWN_ABBREVIATIONS.has(word) || /(?:e\.g|i\.e)$/i.test(before));
     if (!isAbbreviation) return true;
@@ -47,6 +47,8 @@ export function hasSentenceBoundary(text: string): boolean {
   return false;
 }
 
+/** With enough room that the end of a long word is none. */
+const LONGEST_ABBREVIATION = 10;
 const SENTENCE_BOUNDARY_RE = /[.!?](?=\s+\S)|[。！？](?=\s*\S)/gu;
 
 const KNOWN_ABBREVIATIONS: ReadonlySet<string> = new Set([

@@ -51,7 +51,7 @@ function simplify(url: string): string {
   return url
     .toLowerCase()
     .replace(/^https?:\/\//, '')
-    .replace(/\/+$/, '');
+    .replace(/(?<!\/)\/+$/, '');
 }
 
 /** Whatever the server answers, the connection then waits for the first real request. */

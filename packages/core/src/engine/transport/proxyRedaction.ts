@@ -37,7 +37,7 @@ export function hasLocalOrProxyLikeHost(host: string): boolean {
 export function extractHostnameFromProxyUrl(proxyUrl: string): string {
   const url = URL.canParse(proxyUrl) ? new URL(proxyUrl) : undefined;
   if (url?.hostname) return url.host;
-  return /@([^:/\s@]+(?::\d+)?)(?!.*@)/.exec(proxyUrl)?.[1] ?? redactProxyCredentials(proxyUrl);
+  return /@([^:/\s@]+(?::\d+)?)[^@]*$/.exec(proxyUrl)?.[1] ?? redactProxyCredentials(proxyUrl);
 }
 
 /**

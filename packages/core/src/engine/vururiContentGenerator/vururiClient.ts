@@ -109,7 +109,7 @@ export class VururiClient {
       abort.abort();
     }, timeoutMs);
     try {
-      const response = await fetch(baseUrl.replace(/\/+$/, '') + path, {
+      const response = await fetch(baseUrl.replace(/(?<!\/)\/+$/, '') + path, {
         method: 'POST',
         headers,
         body: JSON.stringify(body),

@@ -2,7 +2,7 @@ import { posix, win32 } from 'node:path';
 
 /** The place of an entry below the root of its archive. Fails for one that lies elsewhere. */
 export function resolveEntryPath(entryPath: string): string {
-  const path = posix.normalize(entryPath).replace(/\/+$/, '');
+  const path = posix.normalize(entryPath).replace(/(?<!\/)\/+$/, '');
   const isOutside =
     entryPath === '' ||
     /[\0\\]/.test(entryPath) ||
@@ -25,7 +25,7 @@ export function resolveContainedSymlinkTarget(
     path => posix.isAbsolute(path) || win32.isAbsolute(path),
   );
   if (isAbsolute || entry === '.' || leavesRoot(entry)) return undefined;
-  const target = posix.join(posix.dirname(entry), linkTarget).replace(/\/+$/, '');
+  const target = posix.join(posix.dirname(entry), linkTarget).replace(/(?<!\/)\/+$/, '');
   const isAround = target === entry || entry.startsWith(`${target}/`);
   return target === '.' || leavesRoot(target) || isAround ? undefined : target;
 }

@@ -104,7 +104,8 @@ function readNpmrcLines(projectFolder: string | undefined): NpmrcLines {
       return [];
     }
     return text.split('\n').flatMap((line): Array<[string, string]> => {
-      const [, key, value] = /^\s*([^#;=\s][^=]*?)\s*=\s*(.*?)\s*$/.exec(line) ?? [];
+      const [, key, value] =
+        /^([^#;=][^=]*)=(.*)/.exec(line.trim())?.map(part => part.trim()) ?? [];
       return key && value && !(folder === projectFolder && takesOtherKey(value))
         ? [[key, value]]
         : [];

@@ -20,7 +20,7 @@ export function isBinaryContentType(contentType: string | undefined): boolean {
 
 /** The extended form carries the character set, so it wins over the plain one. */
 export function filenameFromContentDisposition(header: string | undefined): string | undefined {
-  const [, extended] = /filename\*\s*=\s*[^';]*'[^';]*'([^;]*)/i.exec(header ?? '') ?? [];
+  const [, extended] = /filename\*\s*=[^';]{0,100}'[^';]{0,100}'([^;]*)/i.exec(header ?? '') ?? [];
   if (extended?.trim()) return decodePercents(extended.trim());
   const [, plain] = /(?:^|[;\s])filename\s*=\s*"?([^";]*)/i.exec(header ?? '') ?? [];
   return plain?.trim() || undefined;

@@ -44,5 +44,5 @@ export class ResultCache {
 
 /** Brackets alone are none: folders are called `[id]` or `{{name}}`. */
 export function hasGlobSyntax(pattern: string): boolean {
-  return /[*?]|\{[^{}]*,[^{}]*\}/.test(pattern);
+  return /[*?]|\{[^{},]*,[^{}]*\}/.test(pattern);
 }

@@ -67,7 +67,7 @@ function sliceAfterGitPathspecPrefix(file: string, relativeToGitRoot: string): s
 }
 
 function dropSlashesAtEnd(file: string): string {
-  return file.endsWith('/') ? file.replace(/\/+$/, '') : file;
+  return file.endsWith('/') ? file.replace(/(?<!\/)\/+$/, '') : file;
 }
 
 function joinRows(folder: string, file: string): string {

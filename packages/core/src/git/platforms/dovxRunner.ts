@@ -74,7 +74,7 @@ export function assertDovxVersion(output: string): void {
 }
 
 function readVersion(text: string): number[] | undefined {
-  return /(\d+)\.(\d+)\.(\d+)/.exec(text)?.slice(1).map(Number);
+  return /(\d{1,9})\.(\d{1,9})\.(\d{1,9})/.exec(text)?.slice(1).map(Number);
 }
 
 /** Blocks until the tool has ended: for short processes with one job. */

@@ -150,7 +150,7 @@ export async function getGitRepoName(directory: string): Promise<string | undefi
   const root = findGitRoot(directory);
   if (root === undefined) return undefined;
   const remote = await askGit(root, ['remote', 'get-url', 'origin']);
-  const name = (remote || root).replace(/[/\\]+$/, '').replace(/\.git$/, '');
+  const name = (remote || root).replace(/(?<![/\\])[/\\]+$/, '').replace(/\.git$/, '');
   return name.slice(Math.max(...['/', '\\', ':'].map(mark => name.lastIndexOf(mark))) + 1);
 }
 

@@ -3,7 +3,7 @@ export const GITHUB_HOST = 'github.com';
 
 /** Without a slash at the end. */
 export function getGithubApiUrl(env: NodeJS.ProcessEnv = process.env): string {
-  return (env['TARN_GITHUB_API_URL'] || 'https://api.github.com').replace(/\/+$/, '');
+  return (env['TARN_GITHUB_API_URL'] || 'https://api.github.com').replace(/(?<!\/)\/+$/, '');
 }
 
 export function isDovaCanonicalHost(host: string, env: NodeJS.ProcessEnv = process.env): boolean {

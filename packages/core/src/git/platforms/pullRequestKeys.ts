@@ -95,7 +95,9 @@ export function pullRequestKey(url: string): PullRequestKey | undefined {
 /** Equal for all addresses of one pull request. */
 export function canonicalSessionPrUrl(url: string): string {
   const key = pullRequestKey(url);
-  return key ? `https://${key.repo}/pull/${key.number}` : url.trim().replace(/[?#].*$|\/+$/g, '');
+  return key
+    ? `https://${key.repo}/pull/${key.number}`
+    : url.trim().replace(/[?#].*|(?<!\/)\/+$/g, '');
 }
 
 /** What clients of a session get to see. */

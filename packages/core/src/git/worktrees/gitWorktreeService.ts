@@ -14,6 +14,7 @@ import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { forEachNumstatEntry } from '../diffParser.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
+import { NO_HOOKS } from '../strictGit.ts';
 import { copyUncommittedState, findBaseline, withAllStaged } from './worktreeBaseline.ts';
 import { USER_WORKTREES_FOLDER } from './worktreeNames.ts';
 import { forgetWorktree } from './worktreeRemoval.ts';
@@ -42,7 +43,7 @@ export interface SessionCleanup {
 }
 
 /**
- * Checking out runs what the repository and its user have set up for that, so worktrees are made only
+ * Checking out runs the filters that the repository and its user have set up, so worktrees are made only
  * where the user trusts the folder. That is the caller's business.
  */
 export class GitWorktreeService {
@@ -96,7 +97,7 @@ export class GitWorktreeService {
       const base = baseBranch ?? (await this.getCurrentBranch());
       const branch = `${base}${getBranchEnding(sessionId, directoryName)}`;
       await this.keepRecord(sessionId);
-      await this.git.raw(['worktree', 'add', '-b', branch, path, base]);
+      await this.git.raw([...ADD_WORKTREE, '-b', branch, path, base]);
       await copyUncommittedState(this.sourcePath, path);
       const id = `${sessionId}/${directoryName}`;
       const worktree = { id, name, path, branch, isActive: true, createdAt: Date.now() } as const;
@@ -272,6 +273,9 @@ export class GitWorktreeService {
     return isInPlace && (entry?.isFile() ?? false);
   }
 }
+
+/** A model can ask for a worktree at any time, and nobody is asked whether the hook for checkouts may run. */
+export const ADD_WORKTREE = [...NO_HOOKS, 'worktree', 'add'] as const;
 
 const PLAIN_DIFF = ['diff', '--no-ext-diff', '--no-textconv', '--no-color'] as const;
 

@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { createGitClient } from '../gitClient.ts';
 import { WORKTREE_SESSION_FILE } from './worktreeNames.ts';
 
-/** What hooks and tools put there while the worktree was made is no work. The list vanishes with it. */
+/** What filters and tools put there while the worktree was made is no work. The list vanishes with it. */
 export async function noteIgnoredFiles(worktreePath: string): Promise<void> {
   const files = await listIgnoredFiles(worktreePath);
   if (files.length === 0) return;
@@ -58,7 +58,10 @@ async function getListPath(worktreePath: string): Promise<string> {
 
 const LIST_NAME = 'tarn-ignored-files';
 
-/** Packages, caches and results of builds: a command brings them back. */
+/**
+ * Packages and caches: a command brings them back. What is built may be what the agent was asked for, except in
+ * `target`, which every test run fills.
+ */
 const MADE_ANEW: ReadonlySet<string> = new Set([
   WORKTREE_SESSION_FILE,
   'node_modules',
@@ -78,7 +81,4 @@ const MADE_ANEW: ReadonlySet<string> = new Set([
   '.parcel-cache',
   '.DS_Store',
   'target',
-  'dist',
-  'build',
-  'coverage',
 ]);

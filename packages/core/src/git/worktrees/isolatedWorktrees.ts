@@ -4,6 +4,7 @@ import { mkdir, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { BackgroundShellRegistry } from '../../shell/background/backgroundShellRegistry.ts';
 import { withFileLock } from '../../utils/files/fileLock.ts';
 import { createGitClient } from '../gitClient.ts';
 import { registerAgentWorktree, unregisterAgentWorktree } from './agentWorktrees.ts';
@@ -32,6 +33,7 @@ interface IsolationHost {
   getSessionId(): string;
   getTargetDir(): string;
   isTrustedFolder(): boolean | undefined;
+  getBackgroundShellRegistry(): Pick<BackgroundShellRegistry, 'findRunningIn'> | undefined;
 }
 
 export interface IsolatedWorktree extends RemovableWorktree {
@@ -94,6 +96,7 @@ export async function closeIsolatedWorktree(
   worktree: IsolatedWorktree,
 ): Promise<boolean> {
   const { worktreePath, originalCwd } = worktree;
+  if (config.getBackgroundShellRegistry()?.findRunningIn(worktreePath)) return true;
   const service = new GitWorktreeService(originalCwd);
   // What git can't tell counts as a change.
   const diff = await service.getWorktreeDiff(worktreePath);

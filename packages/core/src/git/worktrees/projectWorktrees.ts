@@ -12,8 +12,8 @@ import {
 import { realpathNearestExisting } from '../../utils/paths/symlinks.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
 import { gitDetail } from '../gitMutations.ts';
-import { blankForeignFilters, NO_HOOKS } from '../strictGit.ts';
-import { GitWorktreeService } from './gitWorktreeService.ts';
+import { blankForeignFilters } from '../strictGit.ts';
+import { ADD_WORKTREE, GitWorktreeService } from './gitWorktreeService.ts';
 import { addExcludeRules } from './worktreeMarker.ts';
 import {
   findEnclosingWorktree,
@@ -88,11 +88,9 @@ export async function addWorktree(
   git: GitClient,
   { path, branch, pullRequest, remote }: NewWorktree,
 ): Promise<void> {
-  // Where hooks and filters are checked in, those of the pull request would run.
-  const add = (...gitArguments: string[]) =>
-    findPullRequestWorktree(path)
-      ? git.raw([...NO_HOOKS, 'worktree', 'add', ...gitArguments], blankForeignFilters(git.folder))
-      : git.raw(['worktree', 'add', ...gitArguments]);
+  // Where filters are checked in, those of the pull request would run.
+  const variables = findPullRequestWorktree(path) ? blankForeignFilters(git.folder) : {};
+  const add = (...gitArguments: string[]) => git.raw([...ADD_WORKTREE, ...gitArguments], variables);
   try {
     // One that was deleted by hand is still in git's list.
     await forgetWorktree(git.folder, path);

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { createGitClient } from '../gitClient.ts';
+import { createGitClient, type GitClient } from '../gitClient.ts';
 import { findIgnoredWork } from './ignoredFiles.ts';
 import { getProjectRoot, type RemovableWorktree, WorktreeError } from './projectWorktrees.ts';
 import { countUnseenChanges } from './unseenChanges.ts';
@@ -89,9 +89,9 @@ export async function countUnmergedWorktreeCommits(
     const name = worktreeBranchForSlug(slug);
     const branch = `refs/heads/${name}`;
     const path = getUserWorktreePath(root, slug);
-    // A commit may be checked out there that no branch has.
-    const heads = existsSync(path) ? [branch, 'HEAD'] : [branch];
     const git = createGitClient(existsSync(path) ? path : root);
+    // A commit may be checked out there that no branch has.
+    const heads = existsSync(path) ? [branch, 'HEAD', ...(await listLeftHeads(git))] : [branch];
     // With it an agent has begun, on whatever the user had checked out.
     const baseline = existsSync(path) ? await findBaseline(git) : undefined;
     const others = ['--not', `--exclude=${name}`, '--branches', '--remotes', baseline ?? []].flat();
@@ -101,6 +101,15 @@ export async function countUnmergedWorktreeCommits(
     log.debug(`countUnmergedWorktreeCommits failed for slug ${slug}: ${getErrorMessage(error)}`);
     return undefined;
   }
+}
+
+/** Commits that were checked out without a branch, until something else was. Only git's log still has them. */
+async function listLeftHeads(worktree: GitClient): Promise<string[]> {
+  const command = ['log', '--walk-reflogs', '--format=%gs', 'HEAD', '--'];
+  // The user may have switched that log off.
+  const log = await worktree.raw(command).catch(() => '');
+  const left = [...log.matchAll(/^checkout: moving from ([\da-f]{40,64}) to /gm)];
+  return [...new Set(left.map(([, commit = '']) => commit))];
 }
 
 async function countWorktreeChanges(path: string): Promise<number | undefined> {

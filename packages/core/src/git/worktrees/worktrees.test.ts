@@ -45,7 +45,7 @@ let service: GitWorktreeService;
 
 const createRepository = usePreparedHome(({ git, write }) => {
   write('a.txt', 'one\n');
-  write('.gitignore', 'ignored\n');
+  write('.gitignore', 'ignored\ndist\n');
   git('add', '.');
   git('commit', '--quiet', '-m', 'first');
 });
@@ -256,6 +256,20 @@ test.each([
     true,
   ],
   [
+    'a commit on no branch, which was left for the branch again',
+    (path: string) => {
+      git(path, 'checkout', '--quiet', '--detach');
+      git(path, 'commit', '--quiet', '--allow-empty', '-m', 'work');
+      git(path, 'checkout', '--quiet', '-');
+    },
+    true,
+  ],
+  [
+    'nothing but what it was asked to build',
+    (path: string) => home.write(join(path, 'dist/app.js'), 'work'),
+    true,
+  ],
+  [
     'a new file in an ignored folder that was there',
     (path: string) => home.write(join(path, 'ignored/new.db'), 'work'),
     true,
@@ -271,15 +285,21 @@ test.each([
     // Commits that no branch has are no work of the agent's.
     home.git('checkout', '--quiet', '--detach');
     home.git('commit', '--quiet', '--allow-empty', '-m', 'detached');
-    const hook = '#!/bin/sh\nmkdir -p ignored && echo x > ignored/seed\n';
-    home.write('.git/hooks/post-checkout', hook);
+    home.write('.git/info/attributes', 'a.txt filter=seed\n');
+    const seed = 'mkdir -p ignored && echo x > ignored/seed && cat';
+    home.git('config', 'filter.seed.smudge', seed);
+    // Nobody was asked about the hook.
+    home.write('.git/hooks/post-checkout', '#!/bin/sh\ntouch hooked\n');
     chmodSync(join(home.project, '.git/hooks/post-checkout'), 0o755);
     const config = {
       getSessionId: () => 'a1b2c3d4',
       getTargetDir: () => home.project,
       isTrustedFolder: () => true,
+      getBackgroundShellRegistry: () => undefined,
     };
     const worktree = await createIsolatedWorktree(config, 'agent');
+    expect(readdirSync(worktree.worktreePath)).toContain('ignored');
+    expect(readdirSync(worktree.worktreePath)).not.toContain('hooked');
     work(worktree.worktreePath);
     expect(await closeIsolatedWorktree(config, worktree)).toBe(stays);
     expect(existsSync(worktree.worktreePath)).toBe(stays);

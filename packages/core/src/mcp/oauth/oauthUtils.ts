@@ -153,10 +153,9 @@ export function splitAuthParams(challenge: string): string[] {
 }
 
 function parseResourceMetadataParam(piece: string): string | undefined {
-  const value =
-    /^(?:Bearer\s+)?\s*resource_metadata\s*=\s*(["'])((?:\\.|(?!\1)[^\\])+)\1\s*$/is.exec(
-      piece.trim(),
-    )?.[2];
+  const value = /^(?:Bearer\s+)?resource_metadata\s*=\s*(["'])((?:\\.|(?!\1)[^\\])+)\1\s*$/is.exec(
+    piece.trim(),
+  )?.[2];
   return value?.replace(/\\(.)/gs, '$1');
 }
 

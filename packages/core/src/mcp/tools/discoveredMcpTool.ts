@@ -87,7 +87,7 @@ export class DiscoveredMCPTool
     const isReading = annotations?.readOnlyHint === true && annotations.destructiveHint !== true;
     super({
       name: options.name ?? getMcpToolName(serverName, serverToolName),
-      displayName: `${sanitizeLine(cutText(title || serverToolName, MAX_TITLE_CHARS))} (${sanitizeLine(serverName)} MCP Server)`,
+      displayName: `${sanitizeLine(nameTool(serverToolName, title && cutText(title, MAX_TITLE_CHARS)))} (${sanitizeLine(serverName)} MCP Server)`,
       description: cutText(options.description, MAX_DESCRIPTION_CHARS),
       kind: isReading ? Kind.Fetch : Kind.Other,
       schema: options.parameterSchema,
@@ -156,6 +156,11 @@ export class DiscoveredMCPTool
   }
 }
 
+/** The server can give a tool any title, also that of another one. */
+function nameTool(serverToolName: string, title: string | undefined): string {
+  return !title || title === serverToolName ? serverToolName : `${title} (${serverToolName})`;
+}
+
 /** A description is sent with every request once the tool is in use. */
 const MAX_DESCRIPTION_CHARS = 8_000;
 const MAX_TITLE_CHARS = 100;
@@ -186,15 +191,13 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
 
   override async getConfirmationDetails(): Promise<McpConfirmationDetails> {
     const server = this.tool.options.config.getMergedMcpServers()[this.tool.serverName];
-    const { serverToolName } = this.tool;
-    const title = this.tool.options.title || serverToolName;
+    const { serverToolName, title } = this.tool.options;
     return {
       type: 'mcp',
       title: 'Confirm MCP Tool Execution',
       serverName: this.tool.serverName,
-      toolName: this.tool.serverToolName,
-      // The server can give a tool any title, also that of another one.
-      toolDisplayName: title === serverToolName ? title : `${title} (${serverToolName})`,
+      toolName: serverToolName,
+      toolDisplayName: nameTool(serverToolName, title),
       permissionRules: [this.tool.name],
       ...(server?.replacesOwn && { replacesOwn: true }),
       onConfirm: async () => {},

@@ -101,9 +101,8 @@ function findActiveImports(text: string): ImportReference[] {
   if (imports.length === 0) return [];
   const inactive = findCodeRegions(text);
   // An import inside of a comment is not to be loaded either.
-  const commented = text.slice(0, text.lastIndexOf('-->') + 3);
-  for (const comment of commented.matchAll(/<!--[\s\S]*?-->/g)) {
-    inactive.push([comment.index, comment.index + comment[0].length]);
+  for (const comment of text.matchAll(/<!--[\s\S]*?(-->|$)/g)) {
+    if (comment[1]) inactive.push([comment.index, comment.index + comment[0].length]);
   }
   return imports.filter(({ start }) => !inactive.some(([from, to]) => start >= from && start < to));
 }

@@ -11,7 +11,7 @@ export const CUSTOM_KEY_PREFIX = 'TARN_CUSTOM_API_KEY_';
  */
 export function generateCustomEnvKey(protocol: AuthType, baseUrl: string): string {
   const address = sanitizeProviderBaseUrl(baseUrl.trim());
-  const canonical = address.replace(/\/+$/, '');
+  const canonical = address.replace(/(?<!\/)\/+$/, '');
   const digest = createHash('sha256').update(`${protocol}\0${canonical}`).digest('hex');
   const segments = [protocol, address].map(normalizeEnvSegment).join('_');
   return `${CUSTOM_KEY_PREFIX}${segments}_${digest.slice(0, 12).toUpperCase()}`;

@@ -42,7 +42,7 @@ export function resolveBaseUrl({ baseUrl }: ProviderConfig, selected?: string): 
 function normalizeBaseUrl(url: string): string {
   return url
     .trim()
-    .replace(/\/+$/, '')
+    .replace(/(?<!\/)\/+$/, '')
     .replace(/^[a-z][a-z0-9+.-]*:\/\/[^/?#]*/i, origin => origin.toLowerCase());
 }
 

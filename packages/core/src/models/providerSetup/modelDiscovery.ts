@@ -22,7 +22,7 @@ export async function discoverProviderModels({
   const url = baseUrl.trim();
   const key = apiKey.trim();
   if (!url || !key) return undefined;
-  const answer = await boundedFetch(`${url.replace(/\/+$/, '')}/models`, {
+  const answer = await boundedFetch(`${url.replace(/(?<!\/)\/+$/, '')}/models`, {
     headers: { Accept: 'application/json', Authorization: `Bearer ${key}` },
     timeoutMs: 5_000,
     maxBytes: 1024 * 1024,

@@ -21,7 +21,7 @@ const DESTRUCTIVE_GIT_PATTERNS: readonly RegExp[] = [
   // A setting can make it work without `-f`.
   // What follows `e` in the same word is a pattern: `-fden` removes.
   /^git clean\b(?!.*\s(?:-[a-df-zA-Z]*n|--dry-run))/s,
-  /^git checkout(?:-index)?\b.*\s(?:-\w*f\w*|--force|--|\.)(?=\s|$)/s,
+  /^git checkout(?:-index)?\b.*\s(?:-(?=\w*(?:\s|$))\w*f|(?:--force|--|\.)(?=\s|$))/s,
   /^git restore\b(?!.*\s(?:-\w*S|--staged))/s,
   /^git restore\b.*\s(?:-\w*W|--worktree)/s,
   /^git switch\b.*\s(?:-\w*f|--force|--discard-changes)/s,
@@ -38,12 +38,12 @@ const DESTRUCTIVE_GIT_PATTERNS: readonly RegExp[] = [
 const GIT_AMEND_PATTERN = /^git commit\b.*\s--amend\b/s;
 const IAC_DESTROY_PATTERNS: readonly RegExp[] = [
   /^(?:terraform|tofu|terragrunt|pulumi|cdk|cdktf)\b.*\s(?:destroy|destroy-all)(?=\s|$)/s,
-  /^(?:terraform|tofu|terragrunt)\b.*\sapply\b.*\s--?destroy\b/s,
+  /^(?:terraform|tofu|terragrunt)\b(?=(.*?\sapply\b))\1.*\s--?destroy\b/s,
   /^(?:serverless|sls) remove\b/,
 ];
 /** Most commands need no closer look. */
 const MAY_DESTROY =
-  /reset|clean|checkout|restore|switch|stash|branch|worktree|reflog|--am|destroy|remove|apply|git\b.*(?:\brm\b|-tree|-ref)/is;
+  /reset|clean|checkout|restore|switch|stash|branch|worktree|reflog|--am|destroy|remove|apply|^(?=(.*?git\b))\1.*(?:\brm\b|-tree|-ref)/is;
 
 export async function isDestructiveCommand(
   command: string,
@@ -177,7 +177,7 @@ export function mentionsDiscarding(userPrompt = ''): boolean {
 const DISCARD = new RegExp(
   [
     '\\b(?:discard|revert|reset|throw(?:ing)? away|undo|drop|clean)',
-    '\\b(?:verw[ei]rf|zurücksetz|setz\\w* .*zurück|wegwerf|rückgängig|aufräum)',
+    '\\b(?:verw[ei]rf|zurücksetz|setz\\w{0,20} .{0,200}zurück|wegwerf|rückgängig|aufräum)',
     '\\b(?:annul|jet(?:er|te|ez)|abandonn|réinitialis|nettoy)',
     '\\b(?:descart|desf[aeé]|revert|restabl|neteja|elimina)',
     '\\b(?:desfaz|redefin|limp[ae])',

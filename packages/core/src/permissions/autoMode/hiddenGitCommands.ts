@@ -45,6 +45,8 @@ const CHANGING: readonly RegExp[] = [
   /^git\b.*\s--te(?:m\w*)?(?=[= ]|$)/s,
 ];
 
+const OTHER_STRATEGY = '(?![= ]?(?:octopus|ort|ours|recursive|resolve|subtree)(?:\\s|$))';
+
 /** Of a command without the options in front of its subcommand. */
 const CHANGING_SUBCOMMANDS: readonly RegExp[] = [
   new RegExp(`^git\\s+config\\b.*\\s${STEERING_SETTING}\\S*\\s+\\S`, 'is'),
@@ -52,6 +54,9 @@ const CHANGING_SUBCOMMANDS: readonly RegExp[] = [
   // These run whatever follows.
   /^git\s+(?:submodule\s+foreach|bisect\s+run|filter-branch|difftool|mergetool)\b/,
   /^git\s+rebase\b.*\s(?:-\w*x|--e)/s,
+  // With `a/b` it runs `git-merge-a/b`, a file of the repository.
+  new RegExp(`^git\\s+.*\\s--strategy(?=[= ])${OTHER_STRATEGY}`, 's'),
+  new RegExp(`^git\\s+(?:merge|pull|rebase)\\b.*\\s-[a-ln-rtuvw]*s${OTHER_STRATEGY}`, 's'),
   // The user's passwords.
   /^git\s+credential\b/,
   // What goes on afterwards, or starts a server.

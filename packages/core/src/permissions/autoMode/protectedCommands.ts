@@ -60,7 +60,7 @@ export function hasRawProtectedRedirect(command: string, cwd: string): boolean {
 }
 
 const RAW_PROTECTED_WRITE_COMMANDS =
-  /(?:^|[\s;&|({])(?:\S*\/)?(?:tee|cp|mv|install|ln|dd|rsync|tar|unzip|cpio|curl|wget|sort|patch|sed|perl|touch|truncate|rm|rmdir|chmod|chown|mkdir)(?=\s)/;
+  /(?:^|[\s;&|({/])(?:tee|cp|mv|install|ln|dd|rsync|tar|unzip|cpio|curl|wget|sort|patch|sed|perl|touch|truncate|rm|rmdir|chmod|chown|mkdir)(?=\s)/;
 const IN_PLACE = /(?:^|\s)(?:-[A-Za-z]*i|--in-place(?=\s|=|$))/;
 
 export function hasRawProtectedWriteCommand(command: string, cwd: string): boolean {
@@ -69,7 +69,7 @@ export function hasRawProtectedWriteCommand(command: string, cwd: string): boole
     if (/\b(?:sed|perl)\b/.test(line) && !IN_PLACE.test(line)) return false;
     return line
       .split(/\s+/)
-      .map(word => stripRawRedirectTargetToken(word).replace(/^[({]+|[),;]+$/g, ''))
+      .map(word => stripRawRedirectTargetToken(word).replace(/^[({]+|(?<![),;])[),;]+$/g, ''))
       .flatMap(word => rawProtectedWriteTargets(word, line))
       .some(
         target =>
@@ -109,5 +109,5 @@ export function rawFlagValue(token: string, line: string): string | undefined {
 
 /** Without quotes and closing signs; a `$` that begins a variable stays. */
 export function stripRawRedirectTargetToken(token: string): string {
-  return token.replace(/^(?:'|"|\$(?='))+/, '').replace(/['")}&]+$/, '');
+  return token.replace(/^(?:'|"|\$(?='))+/, '').replace(/(?<!['")}&])['")}&]+$/, '');
 }

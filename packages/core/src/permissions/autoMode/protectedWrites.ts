@@ -93,7 +93,7 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)\.local\/bin\//,
   /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))\//,
   // An open editor follows its settings at once, and they name programs.
-  /(?:^|\/)(?:\.vscode\/(?:settings|tasks)\.json|\.idea\/.*|[^/]+\.code-workspace)$/,
+  /(?:^|\/)(?:\.vscode\/(?:settings|tasks)\.json$|\.idea\/|[^/]+\.code-workspace$)/,
   /\/(?:launchagents|launchdaemons|autostart|systemd|profile\.d|cron\.[a-z]+)\//,
 ];
 
@@ -119,7 +119,7 @@ function getNormalizedTarnHomePrefixes(): readonly string[] {
   const forms = [absolute, isAbsolute(home) ? home : absolute, canonicalizePath(absolute)];
   const prefixes = forms
     .filter(form => form !== undefined)
-    .map(form => normalizePathForAutoModePattern(form).replace(/\/+$/, ''));
+    .map(form => normalizePathForAutoModePattern(form).replace(/(?<!\/)\/+$/, ''));
   cachedPrefixes = { home, prefixes: [...new Set(prefixes)] };
   return cachedPrefixes.prefixes;
 }

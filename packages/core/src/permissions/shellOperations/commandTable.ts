@@ -139,7 +139,7 @@ function search(name: string, withValue: string, isAlwaysRecursive = false): Com
     const hasPattern = args.some(word => /^(?:-[a-zA-Z]*[ef]|--regexp|--file|--files$)/.test(word));
     const isRecursive =
       isAlwaysRecursive ||
-      args.some(word => /^(?:-[a-zA-Z]*[rR][a-zA-Z]*|--(?:dereference-)?recursive)$/.test(word));
+      args.some(word => /^(?:-(?=[a-zA-Z]*$).*[rR]|--(?:dereference-)?recursive$)/.test(word));
     // For `grep` the letter is another: there `-L` only names files.
     const following = isAlwaysRecursive ? /^(?:-[a-zA-Z]*L|--follow$)/ : /^(?:-[a-zA-Z]*R|--deref)/;
     const followsLinks = args.some(word => following.test(word));
@@ -215,33 +215,79 @@ const curl: CommandHandler = (args, place) => {
   const url = getFlagValue(args, '', '--url', CURL_FLAGS);
   const addresses = [...getPositionalArgs(args, CURL_FLAGS), ...(url ? [url] : [])];
   const local = addresses.flatMap(word => /^file:\/\/(?:localhost)?(.+)$/i.exec(word)?.[1] ?? []);
-  const keepsName = args.some(word =>
-    /^(?:-[a-zA-Z]*O[a-zA-Z]*|--remote-name(?:-all)?)$/.test(word),
-  );
+  const keepsName = args.some(word => /^(?:-(?=[a-zA-Z]*$).*O|--remote-name(?:-all)?$)/.test(word));
   // `-d @file` and `-F name=@file` send a file's text.
   const sent = args.flatMap(
     word => /^(?:-[dF]|--[\w-]+=)?(?:[\w-]+=)?[@<](.+)$/.exec(word)?.[1] ?? [],
   );
+  const folder = getFlagValue(args, '', '--output-dir', CURL_FLAGS);
+  const target = folder === undefined ? place : enterFolders(place, [folder]);
   return [
     ...fileOperations('read_file', [...(upload ? [upload] : []), ...sent, ...local], place),
-    ...outputOperations(output, place),
-    ...fileOperations('write_file', keepsName ? addresses.map(getLastName) : [], place),
+    ...outputOperations(output, target),
+    ...fileOperations('write_file', keepsName ? addresses.map(getLastName) : [], target),
+    ...writeNamed(CURL_RECORDS, CURL_FLAGS)(args, place),
     ...fetchOperations(addresses),
   ];
 };
 
+const CURL_RECORDS = [
+  ['-D', '--dump-header'],
+  ['-c', '--cookie-jar'],
+  ['', '--trace'],
+  ['', '--trace-ascii'],
+  ['', '--stderr'],
+  ['', '--etag-save'],
+  ['', '--alt-svc'],
+  ['', '--hsts'],
+  ['', '--libcurl'],
+] as const;
+
 const wget: CommandHandler = (args, place) => {
   const output = getFlagValue(args, '-O', '--output-document', WGET_FLAGS);
   const sent = getFlagValue(args, '', '--post-file', WGET_FLAGS);
+  const addresses = getPositionalArgs(args, WGET_FLAGS);
+  const folder = getFlagValue(args, '-P', '--directory-prefix', WGET_FLAGS);
+  const target = folder === undefined ? place : enterFolders(place, [folder]);
   return [
     ...fileOperations('read_file', sent ? [sent] : [], place),
     ...outputOperations(output, place),
-    ...fetchOperations(getPositionalArgs(args, WGET_FLAGS)),
+    ...fileOperations('write_file', output ? [] : addresses.map(getLastName), target),
+    ...writeNamed(WGET_RECORDS, WGET_FLAGS)(args, place),
+    ...fetchOperations(addresses),
   ];
 };
 
+const WGET_RECORDS = [
+  ['-o', '--output-file'],
+  ['-a', '--append-output'],
+  ['', '--save-cookies'],
+  ['', '--warc-file'],
+] as const;
+
+/** What options name, such as `-D headers.txt`. */
+function writeNamed(
+  options: ReadonlyArray<readonly [string, string]>,
+  withValue: ReadonlySet<string>,
+): CommandHandler {
+  return (args, place) => {
+    const files = options.flatMap(
+      ([short, long]) => getFlagValue(args, short, long, withValue) ?? [],
+    );
+    return fileOperations('write_file', files, place);
+  };
+}
+
+/** It reads its operands, and `-o` names what it writes. */
+function reading(withValue: string): CommandHandler {
+  const written = writeNamed([['-o', '--output']], flags(`${withValue} -o --output`));
+  const read = each('read_file', `${withValue} -o --output`);
+  return (args, place) => [...read(args, place), ...written(args, place)];
+}
+
 function getLastName(address: string): string {
-  return /^[^?#]*\/\/[^/]+.*\/([^/?#]+)/.exec(address)?.[1] ?? '';
+  const [path = ''] = address.replace(/^[a-z][\w+.-]*:\/\//i, '').split(/[?#]/, 1);
+  return /\/([^/]+)$/.exec(path)?.[1] ?? '';
 }
 
 /** Commands whose target is the value of an option, such as `tar -C`. */
@@ -253,19 +299,29 @@ function intoFolder(shortName: string, longName: string, withValue: string): Com
   };
 }
 
-/** Packing reads all that is named; unpacking writes into a folder. */
+/** Packing reads all that is named, and may delete it; unpacking writes into a folder. */
 const tar: CommandHandler = (args, place) => {
   const [first = ''] = args;
   const letters = /^[a-zA-Z]+$/.test(first) ? first : '';
   const packs = /[cru]/.test(letters) || args.some(word => PACKING_TAR_OPTION.test(word));
   if (!packs) return intoFolder('-C', '--directory', TAR_FLAGS)(args, place);
   // The letters without a dash take their values from the words that follow, also a mere `-`.
-  const values = letters ? 1 + [...letters].filter(it => /[fbCTXLNgHVFK]/.test(it)).length : 0;
+  const values = letters ? 1 + [...letters].filter(it => TAR_LETTERS.test(it)).length : 0;
   const operands = getPositionalArgs(args.slice(values), flags(`${TAR_FLAGS} -C --directory`));
   const folder = getFlagValue(args, '-C', '--directory', flags(`${TAR_FLAGS} -C --directory`));
   const from = enterFolders(place, folder === undefined ? [] : [folder]);
-  return reachingBelow(fileOperations('read_file', operands, from));
+  const archive = letters
+    ? args[1 + [...letters].filter(it => TAR_LETTERS.test(it)).indexOf('f')]
+    : getFlagValue(args, '-f', '--file', flags(`${TAR_FLAGS} -C --directory`));
+  const removes = args.some(word => /^--remove-f/.test(word));
+  return [
+    ...reachingBelow(fileOperations('read_file', operands, from)),
+    ...reachingBelow(fileOperations('edit', removes ? operands : [], from)),
+    ...fileOperations('write_file', archive && /f/.test(letters || 'f') ? [archive] : [], place),
+  ];
 };
+
+const TAR_LETTERS = /[fbCTXLNgHVFK]/;
 
 const TAR_FLAGS = '-f -T -X -b -L -N --file --exclude --files-from';
 const PACKING_TAR_OPTION = /^(?:-[a-zA-Z]*[cru]|--(?:create|append|update|cat|conc))/;
@@ -281,9 +337,54 @@ const unzip: CommandHandler = (args, place) => [
 
 const zip: CommandHandler = (args, place) => {
   const [archive = '', ...files] = getPositionalArgs(args, flags('-b -n -t -tt -P -x -i'));
+  const moves = args.some(word => /^(?:-[a-zA-Z]*m|--move$)/.test(word));
   return [
     ...fileOperations('write_file', [archive], place),
     ...reachingBelow(fileOperations('read_file', files, place)),
+    ...reachingBelow(fileOperations('edit', moves ? files : [], place)),
+  ];
+};
+
+const rsync: CommandHandler = (args, place) => {
+  const operations = copyTree(args, place);
+  if (!args.some(word => /^--remove-s/.test(word))) return operations;
+  const sources = operations.filter(it => it.virtualTool === 'read_file');
+  return [...operations, ...sources.map(it => ({ ...it, virtualTool: 'edit' as const }))];
+};
+
+const copyTree = deep(
+  transfer(
+    'read_file',
+    '-e -B -f -M -T --rsh --exclude --include --exclude-from --include-from --files-from --filter --max-size --min-size --backup-dir --suffix --log-file --bwlimit --port --timeout --chmod --chown',
+    { readsSingle: true, hasRemotes: true },
+  ),
+  RECURSIVE,
+);
+
+/** With a second file it writes that one. */
+const dumpHex: CommandHandler = (args, place) => {
+  const [input, output] = getPositionalArgs(args, flags('-c -g -l -n -o -s -R -cols -len -seek'));
+  return [
+    ...fileOperations('read_file', input ? [input] : [], place),
+    ...outputOperations(output, place),
+  ];
+};
+
+const split: CommandHandler = (args, place) => {
+  const withValue = flags('-a -b -C -l -n -t --bytes --lines --number --suffix-length');
+  const [input, prefix = 'x'] = getPositionalArgs(args, withValue);
+  return [
+    ...fileOperations('read_file', input ? [input] : [], place),
+    ...fileOperations('write_file', [`${prefix}aa`], place),
+  ];
+};
+
+const splitByContext: CommandHandler = (args, place) => {
+  const withValue = flags('-b -f -n --prefix --suffix-format --digits');
+  const prefix = getFlagValue(args, '-f', '--prefix', withValue) ?? 'xx';
+  return [
+    ...fileOperations('read_file', getPositionalArgs(args, withValue).slice(0, 1), place),
+    ...fileOperations('write_file', [`${prefix}00`], place),
   ];
 };
 
@@ -427,12 +528,20 @@ function changeGitFiles(
   if (subcommand === 'checkout-index') {
     return intoFolder('', '--prefix', '--stage')(args, place);
   }
+  if (subcommand === 'clean' || (subcommand === 'reset' && args.includes('--hard'))) {
+    const isTrial = args.some(word => /^(?:-[a-zA-Z]*n|--dry-run$)/.test(word));
+    const named = subcommand === 'clean' ? getPositionalArgs(args, flags('-e --exclude')) : [];
+    const cleaned = named.length > 0 ? named : ['.'];
+    return reachingBelow(fileOperations('edit', isTrial ? [] : cleaned, place));
+  }
   if (!/^(?:checkout|restore|rm)$/.test(subcommand)) return [];
   const separator = args.indexOf('--');
-  if (separator < 0 && subcommand === 'checkout') return [];
-  const names = getPositionalArgs(args, flags('-s --source --pathspec-from-file'));
-  const files = separator < 0 ? names : args.slice(separator + 1);
-  return fileOperations('edit', files, place);
+  const names = getPositionalArgs(args, flags('-b -B -s --source --pathspec-from-file'));
+  // `main` is mostly a branch, and `.` never.
+  const isFile = (word: string) =>
+    subcommand !== 'checkout' || place.folders.some(it => existsSync(resolvePath(word, it)));
+  const files = separator < 0 ? names.filter(isFile) : args.slice(separator + 1);
+  return reachingBelow(fileOperations('edit', files, place));
 }
 
 function readGitFiles(
@@ -539,7 +648,7 @@ const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;
 const COMPUTED_FILE = new RegExp(`:|^(?!.*\\.\\.)[^${UNKNOWN_TEXT}]`, 's');
 
 /** `-L '/^function main/,+10'`, and `/^}/` as the end. */
-const PATTERN_OF_LINES = /^\/.*\/,(?:\+?\d+|\/.*\/)$/s;
+const PATTERN_OF_LINES = /^\/(?:.*\/,\+?\d+$|(?=.*\/$).*\/,\/.)/s;
 
 /** `:!a` means all but one, and `:(icase)A` also `a`. */
 const PATTERN_OF_FILES = /^:(?!\/|\(top\)|[0-3]:)/;
@@ -579,6 +688,7 @@ const PATCH_OPTION =
 const firstOnly: CommandHandler = (args, place) =>
   fileOperations('read_file', args.slice(0, 1), place);
 
+const PATCH_FLAGS = '-B -d -D -F -g -i -o -p -r -V -Y -z';
 const REMOTE_COPY = { readsSingle: true, hasRemotes: true };
 const LINES_AND_BYTES = '-n -c --lines --bytes';
 
@@ -618,13 +728,13 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   sha1sum: each('read_file'),
   sha256sum: each('read_file'),
   sha512sum: each('read_file'),
-  xxd: each('read_file', '-c -g -l -n -o -s -R'),
+  xxd: dumpHex,
   base64: each('read_file', '-w --wrap'),
   zcat: each('read_file'),
   bzcat: each('read_file'),
   xzcat: each('read_file'),
   bc: each('read_file'),
-  iconv: each('read_file', '-f -t -o --from-code --to-code --output'),
+  iconv: reading('-f -t --from-code --to-code'),
   shasum: each('read_file', '-a --algorithm'),
   openssl: (args, place) =>
     fileOperations(
@@ -647,19 +757,19 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   awk: runAwk,
   bat: each('read_file', '-l -r -H --language --line-range --highlight-line --theme --style'),
   expand: each('read_file', '-t --tabs'),
-  csplit: firstOnly,
+  csplit: splitByContext,
   look: afterFirst('read_file', '-t --terminate', /^$/),
   nano: each('read_file', '-r -s -T --fill --speller --tabsize'),
   ed: editor,
   vim: editor,
   sdiff: each('read_file', '-I -w --ignore-matching-lines --width'),
-  split: firstOnly,
+  split,
   yq: afterFirst('read_file', '-I -o -p --indent --output-format --input-format', /^$/),
   fmt: each('read_file', '-g -p -w --goal --prefix --width'),
   fold: each('read_file', '-w --width'),
   pr: each('read_file', '-D -h -l -o -w -W --header --length --width'),
   rev: each('read_file'),
-  shuf: each('read_file', '-i -n -o --input-range --head-count --output --random-source'),
+  shuf: reading('-i -n --input-range --head-count --random-source'),
   // On Windows it shows files.
   type: each('read_file'),
   source: firstOnly,
@@ -678,21 +788,17 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   ),
 
   ls: listOps('-I -w -T --ignore --width --tabsize'),
-  tree: listOps('-L -P -I -o -H -T --filelimit --charset'),
+  tree: (args, place) => [
+    ...listOps('-L -P -I -o -H -T --filelimit --charset')(args, place),
+    ...writeNamed([['-o', '--output']], flags('-L -P -I -o -H -T'))(args, place),
+  ],
   du: listOps('-d -B -t -X --max-depth --block-size --threshold --exclude --exclude-from'),
 
   cp: deep(transfer('read_file', '-S --suffix --sparse', { readsSingle: true }), RECURSIVE),
   mv: moveFiles,
   install: transfer('read_file', '-m --mode -o --owner -g --group -S --suffix --strip-program'),
   scp: deep(transfer('read_file', '-c -D -F -i -J -l -o -P -S -X', REMOTE_COPY), RECURSIVE),
-  rsync: deep(
-    transfer(
-      'read_file',
-      '-e -B -f -M -T --rsh --exclude --include --exclude-from --include-from --files-from --filter --max-size --min-size --backup-dir --suffix --log-file --bwlimit --port --timeout --chmod --chown',
-      REMOTE_COPY,
-    ),
-    RECURSIVE,
-  ),
+  rsync,
 
   rm: deep(each('edit'), RECURSIVE),
   rmdir: each('edit'),
@@ -712,7 +818,16 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   gzip: compress,
   unxz: compress,
   xz: compress,
-  patch: each('edit', '-B -d -D -F -g -i -o -p -r -V -Y -z'),
+  patch: (args, place) => [
+    ...each('edit', PATCH_FLAGS)(args, place),
+    ...writeNamed(
+      [
+        ['-o', '--output'],
+        ['-r', '--reject-file'],
+      ],
+      flags(PATCH_FLAGS),
+    )(args, place),
+  ],
   perl: runOverFiles,
   ruby: runOverFiles,
   sed: editStream,

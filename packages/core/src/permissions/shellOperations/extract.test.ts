@@ -54,7 +54,7 @@ test.each([
   ['curl -o out.txt https://h/x', 'write out.txt, fetch h'],
   ['curl -O https://h/x', 'write x, fetch h'],
   ['curl -sSf h.example/x -d @k', 'read k, fetch h.example'],
-  ['wget --no-check-certificate https://h/x', 'fetch h'],
+  ['wget --no-check-certificate https://h/x', 'write x, fetch h'],
   ['dd if=a of=b', 'read a, write b'],
   ['chmod +x run.sh', 'edit run.sh'],
   ['cat < a > b 2>&1 2>/dev/null', 'read a, write b'],

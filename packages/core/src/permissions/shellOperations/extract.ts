@@ -27,6 +27,7 @@ import {
   type Place,
   type ShellVirtualOp,
 } from './operations.ts';
+import { writeFilesOfOptions } from './writtenFiles.ts';
 
 export type { ShellVirtualOp };
 
@@ -217,6 +218,7 @@ function extractFromWords(
   return [
     ...(tellsOnlyAbout(name) ? operations : operations.map(showContent)),
     ...readFilesOfOptions(name, args, place),
+    ...writeFilesOfOptions(name, args, place),
   ];
 }
 

@@ -106,7 +106,7 @@ export function fileOperations(
 function simplifyPattern(path: string): string {
   const names = path.replaceAll('\\', process.platform === 'win32' ? '/' : '*').split('/');
   return names
-    .map(name => (hasPlainSets(name) ? name : name.replace(/\*?\[.*\]\*?/s, '*')))
+    .map(name => (hasPlainSets(name) ? name : name.replace(/\*?\[(?<=^[^[]*\[).*\]\*?/s, '*')))
     .join('/');
 }
 

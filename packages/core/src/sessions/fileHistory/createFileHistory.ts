@@ -1,4 +1,5 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { noteAddedBackups } from './addedBackups.ts';
 import { FileHistoryService } from './fileHistoryService.ts';
 import { countPathsFrom, type FileHistorySnapshot } from './snapshots.ts';
 
@@ -32,10 +33,19 @@ export function createFileHistoryService(config: RewindableSession): FileHistory
       if (config.fileHistoryService !== service) return;
       const project = config.getStorage().getProjectRoot();
       const recorder = config.getChatRecordingService();
-      recorder?.recordFileHistorySnapshot?.(
-        countPathsFrom(project, snapshot, service.workingDirectory),
-      );
-      if (snapshot.isAddition) await recorder?.flush();
+      if (!recorder) return;
+      const recorded = countPathsFrom(project, snapshot, service.workingDirectory);
+      recorder.recordFileHistorySnapshot(recorded);
+      if (!snapshot.isAddition) return;
+      try {
+        noteAddedBackups(config.getSessionId(), recorded);
+      } catch (error) {
+        log.warn(
+          'An added backup could not be noted, so the transcript has to hold it now:',
+          error,
+        );
+        await recorder.flush();
+      }
     },
     () => config.getChatRecordingService()?.timesRewound ?? 0,
   );

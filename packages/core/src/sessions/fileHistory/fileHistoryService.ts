@@ -13,6 +13,7 @@ import {
   realpathNearestExisting,
   realpathNearestExistingAsync,
 } from '../../utils/paths/symlinks.ts';
+import { addNotedBackups } from './addedBackups.ts';
 import {
   checkOriginFileChanged,
   createBackup,
@@ -112,11 +113,15 @@ export class FileHistoryService {
     return this.enabled;
   }
 
-  /** Their paths count from `folder`. */
+  /** Takes up what a transcript holds. Its paths count from `folder`. */
   restoreFromSnapshots(
     snapshots: readonly FileHistorySnapshot[],
     folder: string = this.workingDirectory,
   ): void {
+    this.takeSnapshots(addNotedBackups(this.sessionId, snapshots), folder);
+  }
+
+  private takeSnapshots(snapshots: readonly FileHistorySnapshot[], folder: string): void {
     this.snapshots = snapshots.map(it => countPathsFrom(this.workingDirectory, it, folder));
   }
 
@@ -125,7 +130,7 @@ export class FileHistoryService {
     return this.inTurn(async () => {
       const before = this.workingDirectory;
       this.workingDirectory = workingDirectory;
-      this.restoreFromSnapshots(this.snapshots, before);
+      this.takeSnapshots(this.snapshots, before);
       for (const snapshot of this.snapshots) {
         if (snapshot.trackedFileBackups.size > 0) this.recordSnapshotUpdate(snapshot);
       }

@@ -229,9 +229,9 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     this.recordEvent('at_command', payload, 'Error saving @-command record:');
   }
 
-  /** One answer may change many files: what is added at almost the same time is one record. */
+  /** One answer may change many files: what is added until the next record is one of its own. */
   recordFileHistorySnapshot(snapshot: FileHistorySnapshot): void {
-    const waiting = this.waitingBackups?.snapshot;
+    const waiting = this.waitingBackups;
     if (snapshot.isAddition && waiting?.promptId === snapshot.promptId) {
       for (const entry of snapshot.trackedFileBackups) waiting.trackedFileBackups.set(...entry);
       return;
@@ -242,19 +242,16 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
       return;
     }
     const trackedFileBackups = new Map(snapshot.trackedFileBackups);
-    this.waitingBackups = {
-      snapshot: { ...snapshot, trackedFileBackups },
-      timer: setTimeout(() => this.recordWaitingBackups(), BACKUP_DELAY_MS).unref(),
-    };
+    this.waitingBackups = { ...snapshot, trackedFileBackups };
   }
 
-  private waitingBackups: { snapshot: FileHistorySnapshot; timer: NodeJS.Timeout } | undefined;
+  /** A process that is killed has noted them elsewhere: `fileHistory/addedBackups`. */
+  private waitingBackups: FileHistorySnapshot | undefined;
 
   protected recordWaitingBackups(): void {
     if (!this.waitingBackups) return;
-    const { snapshot, timer } = this.waitingBackups;
+    const snapshot = this.waitingBackups;
     this.waitingBackups = undefined;
-    clearTimeout(timer);
     this.recordFileHistorySnapshotBatch([snapshot]);
   }
 
@@ -392,9 +389,6 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     }
   }
 }
-
-/** A session that is killed within this time can't undo its last changes when it is resumed. */
-const BACKUP_DELAY_MS = 100;
 
 const logger = createDebugLogger('CHAT_RECORDING');
 

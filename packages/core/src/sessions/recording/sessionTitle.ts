@@ -10,8 +10,8 @@ export function sanitizeTitle(text: string): string {
   const title = unwrap(stripAnsiAndControl(text).trim())
     .replace(/^(?:(?:#{1,6}|[-*+>•]|\d{1,3}[.)])\s+)+/, '')
     .replace(/^(\*{1,3}|_{1,3}|`{1,3})(.+)\1$/s, '$2')
-    .replace(/[\s#*_`]+$/, '')
-    .replace(/[\s.,;:、。，；：]+$/, '')
+    .replace(/(?<![\s#*_`])[\s#*_`]+$/, '')
+    .replace(/(?<![\s.,;:、。，；：])[\s.,;:、。，；：]+$/, '')
     .replace(/\s+/g, ' ')
     .trim();
   return cutText(title, SESSION_TITLE_MAX_LENGTH).trim().replace(LONE_SURROGATES, '');

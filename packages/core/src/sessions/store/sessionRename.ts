@@ -118,7 +118,7 @@ async function readNameIfReadable(store: ProjectStore, path: string): Promise<st
 
 /** A title without the number that keeps it apart from others. */
 export function normalizeDerivedBranchTitle(title: string): string {
-  return title.replace(/\s*\(\d{1,13}\)$/, '').trim() || title;
+  return title.replace(/(?<!\s)\s*\(\d{1,13}\)$/, '').trim() || title;
 }
 
 /** The newest record, from the end of the file. The window grows until it holds one. */

@@ -3,6 +3,7 @@ import { buildTaskNotification } from '../../agents/background/taskNotification.
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { todoWorkChainContext } from '../../runtime/asyncContexts.ts';
 import { Listeners } from '../../utils/async/listeners.ts';
+import { getRealPath, isResolvedPathWithinDirectory } from '../../utils/paths/paths.ts';
 import { readOutputTail, truncateCommandForModel } from '../execution/outputText.ts';
 import { type BackgroundShellStatus, writeShellStatusFile } from './shellStatusFile.ts';
 
@@ -120,6 +121,15 @@ export class BackgroundShellRegistry {
 
   hasRunningEntries(): boolean {
     return this.getAll().some(({ status }) => status === 'running');
+  }
+
+  /** One that runs in the folder or below it, which must not be removed meanwhile. */
+  findRunningIn(folder: string): BackgroundShellEntry | undefined {
+    const root = getRealPath(folder);
+    return this.getAll().find(
+      ({ status, cwd }) =>
+        status === 'running' && isResolvedPathWithinDirectory(getRealPath(cwd), root),
+    );
   }
 
   /** Forgets all entries and stops nothing: callers make sure that none is running. */

@@ -65,7 +65,7 @@ function nextBrace(word: string, start: number): number {
   return word.length;
 }
 
-const PROTECTED = /\\.|\$'(?:[^'\\]|\\.)*'|'[^']*'|"(?:[^"\\]|\\.)*"|\$\{[^}]*\}/sy;
+const PROTECTED = /\\.|\$'(?:[^'\\]|\\.)*'|'[^']*'|"(?:[^"\\]|\\.)*"|\$\{[^}]*(?:\}|$)/sy;
 
 function readRange(text: string, most: number): string[] | undefined {
   const numbers = /^(-?\d+)\.\.(-?\d+)(?:\.\.(-?\d+))?$/.exec(text);

@@ -4,8 +4,8 @@
  */
 export function takeOffFence(command: string): string {
   const [, block, inline] = FENCED.exec(command) ?? [];
-  return block ?? inline ?? command;
+  return block?.trimEnd() ?? inline ?? command;
 }
 
 // "```bash\nls\n```" or "`ls`", with nothing before and behind it.
-const FENCED = /^\s*(?:`{3}[\w-]*[^\S\n]*\n([^`]*?)\s*`{3}|`([^`\n]+)`)\s*$/;
+const FENCED = /^\s*(?:`{3}[\w-]*[^\S\n]*\n([^`]*)`{3}|`([^`\n]+)`)\s*$/;

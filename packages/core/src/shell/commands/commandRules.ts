@@ -15,17 +15,6 @@ export async function extractCommandRules(command: string): Promise<string[]> {
   }
 }
 
-/**
- * `npm run *`: the next one may be `npm run deploy`. That comes from an option in front of the name. And
- * `git checkout *` goes to a branch as well as it throws away what was never committed.
- */
-export function coversGroup(rule: string): boolean {
-  const [, group = ''] = /^(.*) \*$/s.exec(rule) ?? [];
-  return group === 'docker compose' || GROUPS_OF_COMMANDS.test(group) || DISCARDING.test(group);
-}
-
-const DISCARDING = /^git (?:checkout|clean|reset|restore|switch)$/;
-
 /** Commands inside of conditions, loops, functions and substitutions give none. */
 function extractRulesFromStatement(node: Node): string[] {
   if (node.type === 'command') return extractRuleFromCommand(node) ?? [];

@@ -165,7 +165,7 @@ function evaluateLine(root: Node, line: string, directory?: string): CommandSafe
 }
 
 /** `sort *.txt` writes where a file is called `-o.txt`. Nothing when the folder is not known. */
-function describeFileNames(
+export function describeFileNames(
   commands: readonly SimpleCommand[],
   directory: string | undefined,
 ): VariableValue | undefined {

@@ -221,7 +221,7 @@ function renderPiece({ kind, text }: WordPiece, variableMark: string): string {
 /** A bracket without its partner is the command `[`. */
 export function hasGlob(pieces: readonly WordPiece[]): boolean {
   const bare = pieces.filter(({ kind, quoted }) => kind === 'literal' && !quoted);
-  return /[*?]|\[.*\]/s.test(bare.map(piece => piece.text).join(''));
+  return /[*?]|^[^[]*\[.*\]/s.test(bare.map(piece => piece.text).join(''));
 }
 
 function getLastComponent(path: string): string {

@@ -135,7 +135,7 @@ export function isMonitorCommandMarker(wrapper: string, word: string): boolean {
   const name = normalizeExecutableName(wrapper);
   if (name === 'cmd') return marker === '/c';
   if (isPowerShell(name)) return marker === '-command' || marker === '-c';
-  return /^-[a-z]*c[a-z]*$/.test(marker);
+  return /^-(?=[a-z]*$).*c/.test(marker);
 }
 
 const WRAPPER_NAMES = /^(?:sh|bash|zsh|cmd|powershell|pwsh)(?:\.exe)?$/;

@@ -132,7 +132,7 @@ const SOURCES: readonly RegExp[] = [
   /^git(?: --no-pager)? (?:diff|log|range-diff|show|stash show)(?: (?:-[pu]|-U?\d+|--(?:cached|no-color|no-merges|oneline|patch|reverse|staged|stat)?|[^-\s\0][^\s\0]*))*$/,
   /^(?:go env|npm config (?:get|list))(?: [\w@:/.-]+)*$/,
   // A width would cut through them.
-  /^ps(?: (?!.*(?:col|wid|:))[\w=%,+-]+)*$/,
+  /^ps(?! .*(?:col|wid|:))(?: [\w=%,+-]+)*$/,
 ];
 
 function keepsLines(call: string): boolean {

@@ -66,7 +66,7 @@ const ONLY_WHETHER_SET = /^\$\{\w+:?\+[^$`]*\}$/;
 
 /** Those of the user, where the project is the home folder. */
 export const KEY_FILE =
-  /(?:^|\/)(?:\.(?:netrc|npmrc|pypirc|git-credentials|pgpass)$|\.(?:ssh|gnupg)(?:\/|$)|\.(?:aws|docker|kube)\/(?:c[^/]*)?$|\.tarn\/[^/]*$)|\/proc\/.*(?:environ|cmdline)/;
+  /(?:^|\/)(?:\.(?:netrc|npmrc|pypirc|git-credentials|pgpass)$|\.(?:ssh|gnupg)(?:\/|$)|\.(?:aws|docker|kube)\/(?:c[^/]*)?$|\.tarn\/[^/]*$)|^(?=([\s\S]*?\/proc\/))\1[\s\S]*(?:environ|cmdline)/;
 
 function findVariables(text: string): string[] {
   return [...text.matchAll(/\$\{?[!#]?(\w+)/g)].map(([, name = '']) => name);
@@ -107,7 +107,8 @@ function showsGitSettings(command: SimpleCommand): boolean {
 
 const ALL_FILES = /^(?:[./]*|.*\0.*)$/s;
 /** `.g*\/config` may be them as well. */
-export const GIT_SETTINGS = /(?:^|\/)\.(?:git(?:\/(?:config.*|.*\0.*)?)?$|gitconfig$|[^/]*\0.*\/)/s;
+export const GIT_SETTINGS =
+  /(?:^|\/)\.(?:git(?:\/?$|\/config)|gitconfig$|[^/]*\0.*\/)|^(?=(.*?(?:^|\/)\.git\/))\1.*\0/s;
 
 function mayHaveGitKeys(commands: readonly SimpleCommand[], directory?: string): boolean {
   return directory === undefined || mayLookOutside(commands, directory) || hasGitKeys(directory);

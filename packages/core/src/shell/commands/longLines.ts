@@ -1,5 +1,5 @@
 import { groupIntoCommands } from './commandSplitting.ts';
-import { readShellText } from './shellTokens.ts';
+import { readShellText, readWordPieces } from './shellTokens.ts';
 
 /**
  * Whether a line has more commands than anybody reads before he allows them. To judge them one by one and together
@@ -23,6 +23,9 @@ function countPieces(line: string, depth: number): number {
   if (depth > MAX_DEPTH) return Number.POSITIVE_INFINITY;
   const { tokens, substitutions } = readShellText(line);
   let count = Math.max(groupIntoCommands(tokens).length, tokens.length / WORDS_PER_COMMAND);
+  for (const { kind, text } of tokens) {
+    if (kind === 'word') count = Math.max(count, countSigns(text));
+  }
   for (const { line: inner } of substitutions) {
     if (count > MAX_COMMANDS) break;
     count += countPieces(inner, depth + 1);
@@ -30,4 +33,10 @@ function countPieces(line: string, depth: number): number {
   return count;
 }
 
+/** A word of thousands of bare signs takes as long as many commands. Quoted text is one piece. */
+function countSigns(word: string): number {
+  return word.length < SIGNS_PER_COMMAND ? 0 : readWordPieces(word).length / SIGNS_PER_COMMAND;
+}
+
+const SIGNS_PER_COMMAND = 50;
 const MAX_DEPTH = 8;

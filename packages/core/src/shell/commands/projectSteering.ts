@@ -68,7 +68,7 @@ const VERSION_FILES = [
   ...'go java node perl php python ruby'.split(' ').map(name => `.${name}-version`),
 ];
 /** Also what brings a manager for programs of its own. A backslash may write any letter as a number. */
-const VERSION_BY_PATH = /^[^#\n]*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\)/m;
+const VERSION_BY_PATH = /^[^#\r\n]*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\)/m;
 
 /** Whether there may be a folder in which files do so. */
 export function isSteerable(program: string, args: readonly string[]): boolean {
@@ -160,7 +160,7 @@ function isPlainNpmSetting(line: string): boolean {
 
 /** What an installation does. Others name servers, folders, and in old versions a script to load. */
 const PLAIN_NPM_SETTING =
-  /^(?:audit|color|engine-strict|fund|ignore-scripts|lockfile|loglevel|node-linker|omit(?:-lockfile-registry-resolved)?|package-lock|progress|save|save-(?:exact|prefix)|[\w-]*(?:hoist|peer|workspace)[\w-]*)$/;
+  /^(?:audit|color|engine-strict|fund|ignore-scripts|lockfile|loglevel|node-linker|omit(?:-lockfile-registry-resolved)?|package-lock|progress|save|save-(?:exact|prefix))$|^(?=[\w-]*$).*(?:hoist|peer|workspace)/;
 
 /** Who asks for a version asks `hg` as well, and that loads what such a file names. */
 function hasMercurialSettings(folder: string): boolean {
@@ -168,7 +168,7 @@ function hasMercurialSettings(folder: string): boolean {
     readFileOrNothing(join(folder, '.hg', it)),
   );
   return (
-    settings.some(it => /^\s*(?:\[(?!paths\])|%)/m.test(it)) ||
+    settings.some(it => /^[ \t]*(?:\[(?!paths\])|%)/m.test(it)) ||
     existsSync(join(folder, '.hg/sharedpath'))
   );
 }
@@ -183,7 +183,9 @@ function isSteeringGo(folder: string, args: readonly string[]): boolean {
   const module = ['go.mod', 'go.work']
     .map(name => readFileOrNothing(join(folder, name)))
     .join('\n');
-  const wanted = [...module.matchAll(/^\s*(?:go|toolchain)\s+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm)];
+  const wanted = [
+    ...module.matchAll(/^[ \t]*(?:go|toolchain)[ \t]+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm),
+  ];
   if (wanted.some(([, ...version]) => isNewerThanGo(version.map(Number)))) return true;
   const listsOnlyItself = args.includes('-m') && args.length === 2;
   if (args[0] !== 'list' || listsOnlyItself) return false;
@@ -193,7 +195,7 @@ function isSteeringGo(folder: string, args: readonly string[]): boolean {
     !wanted.some(([, major, minor]) => Number(major) === 1 && Number(minor) < 14);
   const isAtHand = usesCopies && existsSync(join(folder, 'vendor', 'modules.txt'));
   // Its modules lie in other folders.
-  return existsSync(join(folder, 'go.work')) || (/^\s*require\b/m.test(module) && !isAtHand);
+  return existsSync(join(folder, 'go.work')) || (/^[ \t]*require\b/m.test(module) && !isAtHand);
 }
 
 /** Those before 1.21 never load another, and all later ones understand a module that is older. */

@@ -109,10 +109,11 @@ const FOUND_FILE = /^[\w.][\w.-]*\/[\w./\0-]*$/;
 
 export function classifyAwkScriptSafety(program: string): CommandSafety {
   // With a slash, as in `/a"b/`, text can't be told from patterns without a parser for the whole language.
-  if (!program.includes('/') && /\bprintf?\b[^;}\n]*>\s*"[^"]+"/.test(program)) return 'write';
+  if (!program.includes('/') && /\bprintf?\b[^;}\n]{0,500}>\s*"[^"]+"/.test(program))
+    return 'write';
   if (program.includes('\0') || UNCLEAR_AWK.test(program)) return 'unknown';
   if (/print/.test(program) && /[>|]/.test(leaveOutCondition(program))) return 'unknown';
-  const calls = program.match(/[A-Za-z_]\w*(?=\s*\()/g) ?? [];
+  const calls = program.match(/(?=[A-Za-z_])(?<![A-Za-z_]\d*)\w+(?=\s*\()/g) ?? [];
   return calls.every(name => AWK_FUNCTIONS.has(name)) ? 'read-only' : 'unknown';
 }
 

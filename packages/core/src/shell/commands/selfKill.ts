@@ -46,7 +46,7 @@ function taskkillTargetsSelf(words: readonly string[]): boolean {
   });
 }
 
-const IMAGE_FILTER = /^\s*imagename\s+eq\s+(.+)$/i;
+const IMAGE_FILTER = /^\s*imagename\s+eq\s+(.+)/i;
 
 /** `*` stands for any text, and letter case does not count. */
 function matchesImage(image: string): boolean {
@@ -87,8 +87,8 @@ function pkillTargetsSelf(words: readonly string[]): boolean {
       continue;
     }
     if (SIGNAL_NAME.test(word)) continue;
-    if (word === '--full' || /^-[a-z]*f[a-z]*$/.test(word)) matchesFullLine = true;
-    if (word === '--exact' || /^-[a-z]*x[a-z]*$/.test(word)) matchesWhole = true;
+    if (word === '--full' || /^-(?=[a-z]*$).*f/.test(word)) matchesFullLine = true;
+    if (word === '--exact' || /^-(?=[a-z]*$).*x/.test(word)) matchesWhole = true;
     if (takesNextWord(word, PKILL_OPTIONS_WITH_VALUE)) index++;
   }
   const texts = matchesFullLine ? [getOwnCommandLine()] : getOwnNames();

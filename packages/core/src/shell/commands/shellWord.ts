@@ -176,7 +176,7 @@ export function readLineVariables(
   }
 
   function addAssigned(word: string): void {
-    const [, name = '', sign, value = ''] = /^(\w+)(.*?=)(.*)$/s.exec(word) ?? [];
+    const [, name = '', sign, value = ''] = /^(\w+)(?!\w)([^=]*=)(.*)$/s.exec(word) ?? [];
     // Only a loop takes the numbers one by one.
     const isList = /^(?:\{|\$\(seq )/.test(value);
     add(name, sign === '=' && !isList ? readValue(value) : ANYTHING);

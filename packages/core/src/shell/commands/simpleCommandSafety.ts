@@ -318,7 +318,7 @@ function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): Com
   const lists = options.some(text => /^(?:-[a-su-zA-Z]*t|--list$)/.test(text));
   // The first word says what is done.
   if (first.includes('\0')) return 'unknown';
-  const isElsewhere = texts.some(text => /^(?:--file=|-\w*f)?[^/]*[:\0]/.test(text));
+  const isElsewhere = texts.some(text => /^[^/]*[:\0]/.test(text));
   const isKnown = readOperands(READING_COMMANDS.get('tar')!, asOptions) !== undefined;
   return lists && !isElsewhere && isKnown ? 'read-only' : 'unknown';
 }
@@ -370,7 +370,7 @@ function mayChangeMeaning({ mayBeOption }: ShellWord): boolean {
 }
 
 /** The words that are no options. Nothing when there is an option that the table doesn't know. */
-function readOperands(
+export function readOperands(
   command: ReadingCommand,
   args: readonly ShellWord[],
 ): ShellWord[] | undefined {
@@ -389,7 +389,7 @@ function readOperands(
     } else if (!isOption(value)) {
       operands.push(word);
     } else if (!(command.allowsNumber && /^-\d+$/.test(value))) {
-      const kind = value.startsWith('--') ? matchLong(command, value) : matchShort(command, value);
+      const kind = matchOption(command, value);
       if (!kind) return undefined;
       if (kind !== 'needs-value') continue;
       // `git branch --merged` means those merged into `HEAD`, `git tag -n` shows one line of each.
@@ -424,6 +424,11 @@ function takeOptions(args: readonly string[]): readonly string[] {
 }
 
 type OptionKind = 'complete' | 'needs-value' | undefined;
+
+/** Nothing for an option that the table doesn't know. */
+export function matchOption(command: ReadingCommand, option: string): OptionKind {
+  return option.startsWith('--') ? matchLong(command, option) : matchShort(command, option);
+}
 
 function matchLong({ long = '' }: ReadingCommand, option: string): OptionKind {
   const [, name = '', value] = /^--([^=]*)(=.*)?$/s.exec(option) ?? [];

@@ -83,9 +83,9 @@ export function isQuestion(line: string): boolean {
 
 const QUESTIONS = [
   /\?$/,
-  /[[(]\s*(y|yes|no?)\s*[/|]\s*(y|yes|no?)\b[^\])]*[\])]\s*[:?]?$/i,
-  /\?\s*[[(][^\])]*[\])]\s*[:?]?$/,
-  /\b(password|passphrase|username|login|otp)\b.*:$/i,
+  /[[(]\s*(y|yes|no?)\s*[/|]\s*(y|yes|no?)\b[^\])]{0,200}[\])]\s*[:?]?$/i,
+  /\?\s*[[(][^\])]{0,200}[\])]\s*[:?]?$/,
+  /\b(password|passphrase|username|login|otp)\b.{0,200}:$/i,
   /\bpress (any|a|the|enter|return|ctrl|\w\b|\W)[^:]*[:>]?$/i,
   // As an order. `Type checking...` and `Running select queries` tell what a program does.
   /(^|[^\w\s]\s+|\b(please|to)\s)(enter|type(?![ -]?check)|choose|select)\b[^:]*(?<![.…])[:>]?$/i,

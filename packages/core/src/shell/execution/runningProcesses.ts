@@ -5,6 +5,7 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { mayOutliveOwner } from '../../runtime/endWithOwner.ts';
 import { registerCleanup, registerSyncCleanup } from '../../runtime/exitCleanup.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
+import { findDetachedGroups } from './detachedGroups.ts';
 
 /** The part of a pseudo-terminal that others use while a command runs in it. */
 export interface RunningTerminal {
@@ -68,13 +69,20 @@ export function endProcessGroup(pid: number, { graceMs, killDirectly }: KillOpti
     endWindowsTree(pid, killDirectly);
     return;
   }
+  const detached = findDetachedGroups(pid);
+  if (!endGroup(pid, graceMs)) killDirectly();
+  for (const group of detached) endGroup(group, graceMs);
+}
+
+/** False when it can't be reached. */
+function endGroup(pid: number, graceMs: number): boolean {
   try {
     process.kill(-pid, 'SIGTERM');
   } catch {
-    killDirectly();
-    return;
+    return false;
   }
   void killWhatStays(pid, graceMs);
+  return true;
 }
 
 /** The same for a command in the background. Gives a message when it can't be ended. */

@@ -38,7 +38,7 @@ export function findSetNames(commands: readonly SimpleCommand[]): Map<string, st
 /** Notes the values that the line gives to variables with `name=value`. */
 export function noteAssignments(assigned: Map<string, string[]>, words: readonly string[]): void {
   for (const word of words.filter(isEnvAssignmentToken)) {
-    const [, name = '', sign, value = ''] = /^(\w+)(.*?=)(.*)$/s.exec(word) ?? [];
+    const [, name = '', sign, value = ''] = /^(\w+)(?!\w)([^=]*=)(.*)$/s.exec(word) ?? [];
     const values = sign === '=' ? readWords(value, assigned) : [UNKNOWN_TEXT];
     addValues(assigned, name, values);
   }

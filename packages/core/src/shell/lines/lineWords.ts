@@ -39,7 +39,9 @@ export function expandWord(word: string, variables: LineVariables): string[] {
   // Without quotes, the shell looks for blanks and wildcards in what it has put there.
   const isSplit = pieces.some(({ kind, quoted }) => kind !== 'literal' && !quoted);
   const split = isSplit ? words.flatMap(it => it.split(/\s+/).filter(Boolean)) : words;
-  return hasGlob(pieces) ? split.map(it => it.replace(/[*?]|\[.*\]/gs, UNKNOWN_TEXT)) : split;
+  return hasGlob(pieces)
+    ? split.map(it => it.replace(/[*?]|\[(?<=^[^[]*\[).*\]/gs, UNKNOWN_TEXT))
+    : split;
 }
 
 /** Of a plain `$name` or `${name}`. */
@@ -72,7 +74,7 @@ export function readWord(word: string, variables?: ReadonlyMap<string, string>):
     .join('');
   const bare = pieces.map(({ text, quoted }) => (quoted ? ' ' : text)).join('');
   // Such a word stands for paths in several folders.
-  return /\{[^{}]*\/[^{}]*(?:,|\.\.)|\{[^{}]*,[^{}]*\//.test(bare) ? UNKNOWN_TEXT : text;
+  return /\{[^{}/]*\/[^{}]*(?:,|\.\.)|\{[^{},]*,[^{}]*\//.test(bare) ? UNKNOWN_TEXT : text;
 }
 
 /**

@@ -31,6 +31,7 @@ const MAX_DEPTH = 8;
 
 /** `/n?t/a` is `/net/a`. */
 function readPattern(path: string): string {
-  const [, top = '', rest = ''] = /^\/+([^/]*[*?[][^/]*)(\/.*)$/s.exec(posix.normalize(path)) ?? [];
+  const [, top = '', rest = ''] =
+    /^\/+([^/*?[]*[*?[][^/]*)(\/.*)$/s.exec(posix.normalize(path)) ?? [];
   return top && createGlobMatcher(top)('net') ? `/net${rest}` : path;
 }

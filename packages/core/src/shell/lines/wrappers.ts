@@ -37,7 +37,7 @@ export function unwrapCommand(words: readonly string[]): InnerCommand | undefine
   if (name === 'trap') return { line: words[1] ?? '' };
   if (name === 'alias') return { line: words[1]?.replace(/^[^=]*=?/, '') ?? '' };
   if (SHELLS.has(name)) {
-    const marker = words.findIndex((word, index) => index > 0 && /^-[a-z]*c[a-z]*$/i.test(word));
+    const marker = words.findIndex((word, index) => index > 0 && /^-(?=[a-z]*$).*c/i.test(word));
     const line = marker > 0 ? words.slice(marker + 1).find(word => !/^[-+]/.test(word)) : undefined;
     return line === undefined ? undefined : { line };
   }

@@ -32,7 +32,7 @@ export function createExportErrorHandler(): (error: unknown) => void {
   return error => {
     // The reader of metrics wraps what its exporter has said.
     const reason = getErrorMessage(error).replace(
-      /^.*export failed \(error (?:\w+: )?(.*)\)$/s,
+      /^.{0,100}export failed \(error (?:\w{1,50}: )?(.*)\)$/s,
       '$1',
     );
     if (isNew(reason)) logger.error('Telemetry could not be sent:', reason);

@@ -43,7 +43,7 @@ const OTLP_SIGNAL_PATHS = {
 
 export function resolveHttpOtlpUrl(baseEndpoint: string, signal: OtlpSignal): string {
   const url = new URL(baseEndpoint);
-  const folder = url.pathname.replace(/\/+$/, '');
+  const folder = url.pathname.replace(/(?<!\/)\/+$/, '');
   const path = OTLP_SIGNAL_PATHS[signal];
   if (!folder.endsWith(path)) url.pathname = `${folder}/${path}`;
   return url.href;

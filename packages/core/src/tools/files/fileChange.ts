@@ -1,9 +1,10 @@
 /** What all tools that change a text file have in common, from the first look to the last byte. */
-import { mkdir } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { FILE_HEADERS_ONLY, formatPatch } from 'diff';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
+import { withChangeLock } from '../../files/changeLock.ts';
 import { canBeRewritten, isExactText } from '../../files/content/roundTrip.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import {
@@ -143,10 +144,14 @@ export async function writeChangedText(
   if (!getFiles(config).locate) await ensureParentDirectoriesExist(filePath);
   // The file keeps its byte order mark, so one that the model has written would be a second.
   const text = isWholeText && meta?.bom ? content.replace(/^\ufeff/, '') : content;
-  await getFiles(config).writeTextFile({ path: filePath, content: text, _meta: meta, signal });
+  // What was not there must not be there by now.
+  const _meta = meta ?? (currentContent === null ? { state: '' } : undefined);
+  const after = await withChangeLock(filePath, async () => {
+    await getFiles(config).writeTextFile({ path: filePath, content: text, _meta, signal });
+    return await readStatus();
+  });
   config.getCommitAttributionService().recordEdit(filePath, currentContent, text);
 
-  const after = await readStatus();
   if (!after) return;
   if (isWholeText || !before) cache.recordWrite(filePath, after);
   else cache.recordRead(filePath, after, { full: knewWhole, cacheable: false });
@@ -161,6 +166,10 @@ export async function forgetRead(config: FileChangeConfig, filePath: string): Pr
 
 /** One by one: where the system makes none, as below `/proc`, Node.js would try to for ever. */
 export async function ensureParentDirectoriesExist(filePath: string): Promise<void> {
+  // Of a path that is too long, the system would make hundreds of folders before it refuses the next.
+  await stat(filePath).catch((error: unknown) => {
+    if (hasErrorCode(error, 'ENAMETOOLONG')) throw error;
+  });
   const missing: string[] = [];
   let folder = path.dirname(filePath);
   for (; !readFileStatus(folder) && folder !== path.dirname(folder); folder = path.dirname(folder))

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -391,3 +392,10 @@ test.skipIf(process.platform !== 'linux')(
     await expect(run(call)).rejects.toThrow('ENOENT');
   },
 );
+
+test('for a path that is longer than the system allows, no folder is made', async () => {
+  const file = `new/${'a/'.repeat(3_000)}b`;
+  const call = new WriteFileTool(config).build({ file_path: file, content: 'x' });
+  await expect(call.execute(new AbortController().signal)).rejects.toThrow('ENAMETOOLONG');
+  expect(existsSync(at('new'))).toBe(false);
+});

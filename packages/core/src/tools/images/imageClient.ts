@@ -157,7 +157,7 @@ export function isMiniMaxImageGenerationBaseUrl(baseUrl: string): boolean {
   const { hostname, pathname } = new URL(baseUrl);
   return (
     ['api.minimax.io', 'api.minimaxi.com'].includes(hostname) &&
-    ['/v1', MINIMAX_PATH].includes(pathname.replace(/\/+$/, ''))
+    ['/v1', MINIMAX_PATH].includes(pathname.replace(/(?<!\/)\/+$/, ''))
   );
 }
 

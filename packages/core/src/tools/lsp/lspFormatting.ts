@@ -87,7 +87,7 @@ function rank({ severity }: LspDiagnostic): number {
 }
 
 function toOneLine(text: string): string {
-  return cutText(text.trim().replace(/\s*\n\s*/g, ' '), MAX_TEXT_CHARS);
+  return cutText(text.trim().replace(/(?<!\s)\s*\n\s*/g, ' '), MAX_TEXT_CHARS);
 }
 
 const SHOWN_CALL_SITES = 3;

@@ -13,6 +13,7 @@ import { logRipgrepRuntimeRecovery } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
+import { hasEndlessRulesAbove, hasEndlessRulesBelow, isEndless } from './endlessRules.ts';
 import { describeFoundLine, type FoundLine } from './foundLines.ts';
 import { GrepInvocation, type GrepParams, GrepTool, type SearchOutcome } from './grepInvocation.ts';
 import { type RipgrepResult, runRipgrep } from './ripgrepRunner.ts';
@@ -78,20 +79,39 @@ export class GrepToolInvocation extends GrepInvocation {
     const folder = place.isFolder ? place.path : path.dirname(place.path);
     const args = [
       ...FIXED_ARGS,
-      ...chooseIgnoreArgs(place),
+      ...chooseIgnoreArgs(place, folder),
       ...(glob && place.isFolder ? [`--glob=${glob}`] : []),
       '-e',
       pattern,
       '--',
       place.path,
     ];
-    const useBuiltin = this.ripgrepConfig.getUseBuiltinRipgrep();
-    const result = await runRipgrep(args, signal, useBuiltin, folder);
+    const result = await this.run(args, folder, signal);
     this.logRipgrepRuntimeRecovery(result);
 
     const lines = await this.dropIgnored(await readMatches(result.stdout, pattern), place, folder);
     const unreadable = findUnreadablePaths(result.error, place.path);
     return unreadable ? { lines, unreadable } : { lines, error: result.error };
+  }
+
+  private async run(
+    args: readonly string[],
+    folder: string,
+    signal: AbortSignal,
+  ): Promise<RipgrepResult> {
+    const useBuiltin = this.ripgrepConfig.getUseBuiltinRipgrep();
+    const stuck = new AbortController();
+    const end = new AbortController();
+    const timer = setTimeout(async () => {
+      if (await hasEndlessRulesBelow(folder, end.signal)) stuck.abort();
+    }, SLOW_MS);
+    const either = AbortSignal.any([signal, stuck.signal]);
+    const result = await runRipgrep(args, either, useBuiltin, folder).finally(() => {
+      clearTimeout(timer);
+      end.abort();
+    });
+    if (!stuck.signal.aborted || signal.aborted) return result;
+    return await runRipgrep([WITHOUT_GIT_RULES, ...args], signal, useBuiltin, folder);
   }
 
   /** A pattern for names makes ripgrep forget what is ignored. */
@@ -131,7 +151,7 @@ function findUnreadablePaths(error: Error | undefined, searched: string): string
 }
 
 /** Not permitted, gone, or denied, by the numbers of all platforms. */
-const UNREADABLE = /^rg: (.+): .+ \(os error (?:1|2|5|13)\)$/;
+const UNREADABLE = /^rg: (.+): .{1,100} \(os error (?:1|2|5|13)\)$/;
 
 /** There may be 100,000, and key presses must get through. */
 const LINES_AT_ONCE = 1_000;
@@ -149,9 +169,13 @@ const FIXED_ARGS = [
   '--no-ignore-global',
 ];
 
-function chooseIgnoreArgs(place: SearchedPlace): string[] {
+/** The matches are held against the rules again. */
+const WITHOUT_GIT_RULES = '--no-ignore-vcs';
+const SLOW_MS = 2_000;
+
+function chooseIgnoreArgs(place: SearchedPlace, folder: string): string[] {
   const args: string[] = [];
-  if (!place.respectGitIgnore) args.push('--no-ignore-vcs');
+  if (!place.respectGitIgnore || hasEndlessRulesAbove(folder)) args.push(WITHOUT_GIT_RULES);
   // Without a repository the rules of the folders above, such as the home folder, mean others.
   else if (!isInRepository(place.path)) args.push('--no-ignore-parent');
   // The matches are checked for these again. But what is not even opened costs no time.
@@ -159,7 +183,7 @@ function chooseIgnoreArgs(place: SearchedPlace): string[] {
     const names = normalizeTarnCustomIgnoreFileNames(place.customIgnoreFiles);
     for (const name of [TARN_IGNORE_FILE_NAME, ...names]) {
       const file = path.join(place.path, name);
-      if (existsSync(file)) args.push(`--ignore-file=${file}`);
+      if (existsSync(file) && !isEndless(file)) args.push(`--ignore-file=${file}`);
     }
   }
   return args;

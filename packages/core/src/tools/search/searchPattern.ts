@@ -48,7 +48,7 @@ function translateEscape(token: string, escapes: Escapes, meaningful: RegExp): s
   return /^[A-Za-z0-9]/.test(sign) || meaningful.test(sign) ? token : sign;
 }
 
-const TOKEN = /\\(?:[pPux]\{[^}]*\}|[pP][A-Z]|.)?|\{\d+(?:,\d*)?\}|\[:[a-z]+:\]|\(\?P<|./gsu;
+const TOKEN = /\\(?:[pPux]\{[^}]{0,100}\}|[pP][A-Z]|.)?|\{\d+(?:,\d*)?\}|\[:[a-z]+:\]|\(\?P<|./gsu;
 
 type Escapes = Readonly<Record<string, string>>;
 

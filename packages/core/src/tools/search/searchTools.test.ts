@@ -200,6 +200,19 @@ test.skipIf(process.getuid?.() === 0)('one unreadable folder spoils no search', 
   expect((await run(search, { pattern: 'nothing', path: closed })).isError).toBe(true);
 });
 
+test.skipIf(process.platform === 'win32').each(['', 'sub'])(
+  'ignore rules without an end stop no search: in "%s"',
+  async place => {
+    const odd = mkdtempSync(path.join(home, 'odd-'));
+    mkdirSync(path.join(odd, 'sub'), { recursive: true });
+    writeFileSync(path.join(odd, 'sub', 'a.txt'), 'a needle');
+    symlinkSync('/dev/zero', path.join(odd, place, '.gitignore'));
+    symlinkSync('/dev/zero', path.join(odd, '.tarnignore'));
+    const tool = new RipGrepTool(new Config({ targetDir: odd, sessionId: 'odd' }));
+    expect((await run(tool, { pattern: 'needle' })).text).toContain('a needle');
+  },
+);
+
 test('a pattern that would take for ever ends with the call', async () => {
   writeFileSync(path.join(home, 'long.txt'), `${'a'.repeat(60)}!`);
   const args = { pattern: '^(a+)+$', path: path.join(home, 'long.txt') };

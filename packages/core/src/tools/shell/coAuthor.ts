@@ -33,7 +33,7 @@ function changeCommit(command: string, range: TextRange | null): string {
   const rest = command.slice(range.start);
   for (const pattern of HERE_DOCUMENTS) {
     const document = pattern.exec(rest);
-    if (!document || document.index >= range.end - range.start) continue;
+    if (!document?.at(-1) || document.index >= range.end - range.start) continue;
     const [found, start = '', , , text = '', end = ''] = document;
     const changed = start + addTrailer(text, true) + end;
     return (
@@ -43,10 +43,10 @@ function changeCommit(command: string, range: TextRange | null): string {
   return changeText(command, range, MESSAGE_OPTION, addTrailer);
 }
 
-/** The two ways in which long messages are given: `-m "$(cat <<'EOF' …)"` and `-F - <<'EOF' …`. */
+/** The two ways in which long messages are given: `-m "$(cat <<'EOF' …)"` and `-F - <<'EOF' …`. One may have no end. */
 const HERE_DOCUMENTS: readonly RegExp[] = [
-  /((?<=\s)(?:-[a-zA-Z]*m\s*|--message(?:=|\s+))"\$\(cat\s*<<-?\s*(['"]?)(\w+)\2[ \t]*\n)([\s\S]*?)(\n[ \t]*\3\s*\)")/,
-  /((?<=\s)(?:-F\s*-|--file(?:=|\s+)-)[ \t]*<<-?\s*(['"]?)(\w+)\2[ \t]*\n)([\s\S]*?)(\n[ \t]*\3(?=\s|$))/,
+  /((?<=\s)(?:-[a-zA-Z]*m\s*|--message(?:=|\s+))"\$\(cat\s*<<-?\s*(['"]?)(\w+)\2[ \t]*\n)([\s\S]*?)(\n[ \t]*\3\s*\)"|$)/,
+  /((?<=\s)(?:-F\s*-|--file(?:=|\s+)-)[ \t]*<<-?\s*(['"]?)(\w+)\2[ \t]*\n)([\s\S]*?)(\n[ \t]*\3(?=\s|$)|$)/,
 ];
 
 const MESSAGE_OPTION = '(?:-[a-zA-Z]*m\\s*|--message(?:=|\\s+))';

@@ -100,7 +100,7 @@ const NAME = /^([^\s:][^\s:]*?)(?:-\d+-|:|\s*$)/gm;
 
 /** The line of the file, whatever stands in front of it. */
 function readShownLine(line: string): string[] {
-  const [, numbered = line] = /^(?:[^\s:]+?[:-])?\d+[:-](.*)$/.exec(line) ?? [];
+  const [, numbered = line] = /^(?:[^\s:]+?[:-])?\d+[:-](.*)/.exec(line) ?? [];
   return [line, numbered, line.replace(/^[^\s:]+:/, '')];
 }
 

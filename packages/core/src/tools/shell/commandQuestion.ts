@@ -1,5 +1,4 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { coversAnything } from '../../permissions/dangerousRules.ts';
 import {
   mayStartRepositoryPrograms,
   showsByForeignCode,
@@ -7,7 +6,8 @@ import {
 import { findReviewedTree, mayRunFoundCode } from '../../permissions/foreignTrees.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
-import { coversGroup, extractCommandRules } from '../../shell/commands/commandRules.ts';
+import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
+import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
 import { getCommandRoot, splitCommands } from '../../shell/commands/commandSplitting.ts';
@@ -93,7 +93,7 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
     }
     const isNeeded = (rule: string) =>
       needed.size > 0 ? needed.has(rule) : !/^(?:cd|pushd|popd)\b/.test(rule);
-    const offered = await Promise.all(rules.filter(isNeeded).map(it => narrowRule(it, command)));
+    const offered = await Promise.all(rules.filter(isNeeded).map(it => narrowRule(it, asked)));
     return offered.includes(undefined) ? [] : [...new Set(offered.flatMap(it => it ?? []))];
   } catch (error) {
     log.warn('No permission rules for a command:', error);
@@ -105,30 +105,25 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
  * To let one script run is not to let all others run, nor is it for all hosts: then the rule is for
  * exactly these commands. Nothing when no rule can say that.
  */
-async function narrowRule(rule: string, line: string): Promise<string[] | undefined> {
+async function narrowRule(
+  rule: string,
+  { command: line, directory }: AskedCommand,
+): Promise<string[] | undefined> {
   // What it works on stands in no rule.
   if (/^xargs\b/.test(rule)) return undefined;
-  if (!coversAnything(rule) && !coversGroup(rule)) return [`${ToolDisplayNames.SHELL}(${rule})`];
-  const exact: string[] = [];
+  if (isPlainRule(rule)) return [`${ToolDisplayNames.SHELL}(${rule})`];
+  const own: string[] = [];
   for (const { text } of (await readShellLine(line)).commands) {
     if (!(await extractCommandRules(text)).includes(rule)) continue;
-    const own =
-      suggestCheckerRule(text) ?? suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
-    if (own === undefined) return undefined;
-    exact.push(own);
+    const usual = suggestUsualRule(text, directory);
+    const kept = usual
+      ? `${ToolDisplayNames.SHELL}(${usual})`
+      : suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
+    if (kept === undefined) return undefined;
+    own.push(kept);
   }
-  return exact.length > 0 ? exact : undefined;
+  return own.length > 0 ? own : undefined;
 }
-
-/** `npx vitest run a.test.ts` is asked about like `vitest run a.test.ts`: once, and not for each file. */
-function suggestCheckerRule(command: string): string | undefined {
-  const [, called] = CALLED_CHECKER.exec(command) ?? [];
-  return called && `${ToolDisplayNames.SHELL}(${called} *)`;
-}
-
-/** Only with words behind the name, as without this detour. */
-const CALLED_CHECKER =
-  /^((?:(?:[\w.-]*\/)*python[\d.]* -m|npx|bunx|pnpm(?: exec)?|yarn|(?:uv|poetry|pipenv) run|bundle exec) (?:black|eslint|flake8|isort|jest|mypy|prettier|pylint|pyright|pytest|rspec|rubocop|ruff|tsc|unittest|vitest)) /;
 
 /** A user who lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
 async function onlyWritesByRedirection(line: string, directory: string): Promise<boolean> {

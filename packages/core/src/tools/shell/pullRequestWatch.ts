@@ -17,7 +17,7 @@ export async function notePullRequest(
       import('../../git/platforms/pullRequestKeys.ts'),
       import('../../git/platforms/sessionPullRequests.ts'),
     ]);
-    const urls = output.match(/https?:\/\/[^\s"'<>]+\/pull\/\d+/g) ?? [];
+    const urls = output.match(/https?:\/\/[^\s"'<>]{1,500}\/pull\/\d+/g) ?? [];
     // Above its own address the program may print others.
     const url = urls.findLast(each => pullRequestKey(each)) ?? (await askForAddress());
     const key = url && pullRequestKey(url);

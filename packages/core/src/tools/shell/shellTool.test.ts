@@ -83,9 +83,12 @@ test.each([
   ['npm test > log', ['Bash(npm test)']],
   // A rule for `echo` would let it overwrite any file.
   ['echo start > log; npm test', []],
-  ['source venv/activate && pytest -q', ['Bash(source venv/activate)', 'Bash(pytest *)']],
-  ['.venv/bin/python -m pytest tests/a.py', ['Bash(.venv/bin/python -m pytest *)']],
-  ['npx tsc --noEmit && uv run ruff check a.py', ['Bash(npx tsc *)', 'Bash(uv run ruff *)']],
+  ['source venv/activate && pytest -q', ['Bash(source venv/activate)', 'Bash(pytest …)']],
+  ['.venv/bin/python -m pytest tests/a.py', ['Bash(.venv/bin/python -m pytest …)']],
+  [
+    'npx tsc --noEmit && uv run ruff check a.py',
+    ['Bash(npx tsc --noEmit …)', 'Bash(uv run ruff check …)'],
+  ],
   // The rule for all of its kind would let any code run.
   ['python -m http.server 80', ['Bash(python -m http.server 80)']],
   ['npx --yes vitest run', ['Bash(npx --yes vitest run)']],
@@ -100,7 +103,7 @@ test.each([
   ['gh pr create --fill', ['Bash(gh pr create --fill)']],
   // Other arguments of a program that is not known may do anything.
   ['elixir a.exs', ['Bash(elixir a.exs)']],
-  ['./deploy.sh staging && pytest a.py', ['Bash(./deploy.sh staging)', 'Bash(pytest *)']],
+  ['./deploy.sh staging && pytest a.py', ['Bash(./deploy.sh staging)', 'Bash(pytest …)']],
   // All of it only reads, but git is asked about another folder.
   ['cd src && git status', ['Bash(git status)']],
   ['cd src && ls && npm test && git status', ['Bash(npm test)', 'Bash(git status)']],
@@ -292,6 +295,7 @@ test('a server that was just started says where it listens, and one that can not
   registry.setNotificationCallback((_display, text) => notices.push(text));
   const failed = await run('echo port in use; exit 3', { is_background: true });
   expect(notices).toEqual([]);
+  expect(failed.error?.type).toBe('execution_failed');
   expect(failed.llmContent).toMatch(/already ended: Exit code: 3[\s\S]*so far:\nport in use$/);
 });
 

@@ -300,7 +300,10 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       const { status, error } = entry;
       const what = `The command ran in the background and has already ended: ${error ?? status}`;
       const llmContent = `${what}. Its id is ${shellId}.\noutput file: ${outputPath}${soFar}`;
-      return { llmContent, returnDisplay: `${what} (${shellId}).` };
+      const returnDisplay = `${what} (${shellId}).`;
+      if (status !== 'failed') return { llmContent, returnDisplay };
+      const failure = { message: llmContent, type: ToolErrorType.EXECUTION_FAILED };
+      return { llmContent, returnDisplay, error: failure };
     }
     if (signal.aborted && getShellAbortReasonKind(signal.reason) === 'cancel') {
       // The user has read that it is cancelled, so it must not go on.

@@ -80,7 +80,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
 async function decodePage({ body, contentType }: FetchedPage): Promise<string> {
   const head = body.subarray(0, 2_048).toString('latin1');
   const charset =
-    CHARSET.exec(contentType)?.[1] ?? CHARSET.exec(/<meta\b[^>]*>/gi.test(head) ? head : '')?.[1];
+    CHARSET.exec(contentType)?.[1] ?? CHARSET.exec(/<meta\b[^<>]*>/gi.test(head) ? head : '')?.[1];
   if (charset && !/^utf-?8$/i.test(charset)) {
     const encoder = await loadCharsetEncoder();
     if (encoder.encodingExists(charset)) return encoder.decode(body, charset);

@@ -40,7 +40,7 @@ export async function streamSearch(
   signal: AbortSignal,
 ): Promise<void> {
   const limit = AbortSignal.timeout(TIMEOUT_MS);
-  const response = await networkFetch(`${baseUrl.replace(/\/+$/, '')}/responses`, {
+  const response = await networkFetch(`${baseUrl.replace(/(?<!\/)\/+$/, '')}/responses`, {
     method: 'POST',
     // The key must not follow to another place.
     redirect: 'error',

@@ -154,7 +154,9 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
     // Of a host alone, the slash behind it changes nothing of what is sent.
     const page = url.replace(BARE_HOST, '$1');
     const isNamed = (word: string) =>
-      [word, word.replace(/[.,;:!?]+$/, '')].some(it => it.replace(BARE_HOST, '$1') === page);
+      [word, word.replace(/(?<![.,;:!?])[.,;:!?]+$/, '')].some(
+        it => it.replace(BARE_HOST, '$1') === page,
+      );
     if (!words.some(isNamed)) return false;
     const { typedCalls } = this.services;
     const count = typedCalls?.get(prompts) ?? 0;

@@ -91,6 +91,12 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   async execute(): Promise<ToolResult> {
     const { remove = false, discard_changes: mayDiscard = false } = this.params;
     const target = await this.findTarget();
+    const running = remove && this.config.getBackgroundShellRegistry()?.findRunningIn(target.path);
+    if (running) {
+      throw new Error(
+        `The worktree "${this.slug}" was not removed: a background command still runs there (${running.shellId}). Wait for its end, or stop it with ${ToolNames.TASK_STOP}.`,
+      );
+    }
     const acceptedLosses = mayDiscard
       ? (this.shownLosses ?? (await this.countLosses()))
       : undefined;

@@ -40,6 +40,11 @@ const hostile = {
 
 describe('getErrorMessage', () => {
   test.each<[string, unknown, string]>([
+    [
+      'a way out of a long name',
+      Object.assign(coded('name too long', 'ENAMETOOLONG'), { path: 'x'.repeat(300) }),
+      `The path is too long for this system, choose shorter names: ${'x'.repeat(120)}`,
+    ],
     ['code before the cause', new Error('M', { cause: coded('N', 'C') }), 'M (cause: C: N)'],
     [
       'the innermost of causes without a code',

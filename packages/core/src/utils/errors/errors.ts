@@ -146,12 +146,21 @@ function describeRecord(record: object): string {
 }
 
 function describeWithCause(error: object): string {
-  const message = toText(read(error, 'message') ?? '');
+  const message = describeLongPath(error) ?? toText(read(error, 'message') ?? '');
   const detail = describeErrorCause(read(error, 'cause'));
   // A refused connection arrives as a list of errors without a message of its own.
   if (!message.trim()) return detail ?? describeErrorCause(error) ?? message;
   return detail && detail !== message ? `${message} (cause: ${detail})` : message;
 }
+
+/** The system's own words would name all of the path, and no way out. */
+function describeLongPath(error: object): string | undefined {
+  const path = read(error, 'code') === 'ENAMETOOLONG' && read(error, 'path');
+  if (typeof path !== 'string') return undefined;
+  return `The path is too long for this system, choose shorter names: ${cutText(path, MAX_PATH_CHARS)}`;
+}
+
+const MAX_PATH_CHARS = 120;
 
 function combine(code: string, message: unknown): string {
   const text = typeof message === 'string' ? message.trim() : '';

@@ -32,8 +32,8 @@ function ifPresent<Status>(read: () => Status | undefined): Status | undefined {
   try {
     return read();
   } catch (error) {
-    // What lies below a file is not there either.
-    if (hasErrorCode(error, 'ENOTDIR')) return undefined;
+    // What lies below a file is not there either, nor is anything with a name longer than the system allows.
+    if (hasErrorCode(error, 'ENOTDIR', 'ENAMETOOLONG')) return undefined;
     throw error;
   }
 }

@@ -57,7 +57,7 @@ export async function openRegularFile(path: string): Promise<FileHandle> {
 }
 
 /** Far more than people write by hand. */
-const MAX_TEXT_BYTES = 16 * 1024 * 1024;
+export const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 const FIRST_GROWTH_BYTES = 4 * 1024;
 
 // Windows has neither of the two.

@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import picomatch from 'picomatch';
 import { expect, test } from 'vitest';
 import { createGlobMatcher } from './globMatcher.ts';
@@ -47,4 +48,10 @@ test('both ways of matching say the same', () => {
     }
   }
   expect([...differences]).toEqual([]);
+});
+
+test('brackets without an end are read in no time', () => {
+  const start = getCpuTime();
+  expect(createPlainMatcher('{'.repeat(60_000), { dot: true })('a')).toBe(false);
+  expect(getCpuTime() - start).toBeLessThan(2_000);
 });

@@ -144,7 +144,7 @@ function readName(name: string): Token[] {
     return [...readName(group.before), repetition, ...readName(group.after)];
   }
   // `\*`, `[a-z]`, or one character.
-  return Array.from(name.matchAll(/\\(.)|\[([!^]?)(\]?[^\]]*)\]|(.)/gsu), match => {
+  return Array.from(name.matchAll(/\\(.)|\[([!^]?)(\]?[^\]]{0,500})\]|(.)/gsu), match => {
     const [, escaped, negation, members, character] = match;
     if (members !== undefined) return readClass(members, negation !== '');
     if (character === '*') return STAR;
@@ -190,13 +190,14 @@ interface Group {
 /** The first one with such a sign that lies in no other group. */
 function findGroup(pattern: string, wanted: RegExp): Group | undefined {
   let position = 0;
+  const ends = { '{': pairBrackets(pattern, '{}'), '(': pairBrackets(pattern, '()') };
   for (const match of pattern.matchAll(/\\.|[@?+*!]\(|\{/gs)) {
     const [sign] = match;
     if (match.index < position || sign.startsWith('\\')) continue;
     const isBrace = sign === '{';
     const start = match.index + sign.length;
-    const end = findEnd(pattern, start, isBrace ? '{}' : '()');
-    if (end < 0) continue;
+    const end = ends[isBrace ? '{' : '('].get(start);
+    if (end === undefined) continue;
     const choices = splitOutside(pattern.slice(start, end), isBrace ? ',' : '|');
     // `{a}` is a name.
     if (isBrace && choices.length < 2) continue;
@@ -212,15 +213,20 @@ function findGroup(pattern: string, wanted: RegExp): Group | undefined {
   return undefined;
 }
 
-function findEnd(text: string, start: number, [open, close]: string): number {
-  let depth = 1;
-  for (let index = start; index < text.length; index++) {
+/** Where each pair of brackets is closed, by the place behind its first one. */
+function pairBrackets(text: string, [open, close]: string): ReadonlyMap<number, number> {
+  const ends = new Map<number, number>();
+  const starts: number[] = [];
+  for (let index = 0; index < text.length; index++) {
     const character = text[index];
     if (character === '\\') index++;
-    else if (character === open) depth++;
-    else if (character === close && --depth === 0) return index;
+    else if (character === open) starts.push(index + 1);
+    else if (character === close) {
+      const start = starts.pop();
+      if (start !== undefined) ends.set(start, index);
+    }
   }
-  return -1;
+  return ends;
 }
 
 /** Not where the sign is escaped or stands in brackets. */

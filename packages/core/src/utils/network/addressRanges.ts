@@ -96,7 +96,7 @@ export function isBlockedAddress(address: string): boolean {
 
 /** False for names, too: only what they lead to can be judged. */
 export function isPublicIpAddress(address: string): boolean {
-  const plain = toPlainHost(address).replace(/%.*$/, '');
+  const plain = toPlainHost(address).replace(/%.*/, '');
   const family = findFamily(plain);
   if (family === 4) {
     return ![PRIVATE_RANGES, LOOPBACK_RANGES, RESERVED_RANGES].some(ranges =>
@@ -183,7 +183,7 @@ export function parseMappedIpv4(address: string): string | undefined {
 function contains(ranges: readonly Range[], address: string): boolean {
   const list = getList(ranges);
   // A zone names the network card, not the address.
-  const plain = address.replace(/%.*$/, '');
+  const plain = address.replace(/%.*/, '');
   const mapped = parseMappedIpv4(plain);
   if (mapped) return list.check(mapped, 'ipv4');
   const family = findFamily(plain);

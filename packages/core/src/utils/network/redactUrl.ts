@@ -16,6 +16,6 @@ const URLS = /\b[a-z][a-z0-9+.-]{0,30}:\/\/[^\s"<>]+/gi;
 
 /** Passwords are often written with a bare at sign, so the last one before the path counts. */
 const USER_INFORMATION = /^([^:]+:\/\/)[^/?#\\]*@/;
-const PARAMETERS = /([?&#;])([^=&#;]+)=[^&#;]*/g;
+const PARAMETERS = /([?&#;])([^?=&#;]+)=[^&#;]*/g;
 const SECRET_NAMES =
   /token|secret|passw|pwd|credential|signature|api[-_]?key|access[-_]?key|private[-_]?key|^(?:key|sig|auth|authorization|code|session)$/i;

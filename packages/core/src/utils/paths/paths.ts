@@ -80,7 +80,7 @@ export function unescapePath(target: string): string {
   );
 }
 
-const SPECIAL_CHARACTERS = /(\\*)([ \t()[\]{};|*?$`'"#&<>!~])/g;
+const SPECIAL_CHARACTERS = /(?<!\\)(\\*)([ \t()[\]{};|*?$`'"#&<>!~])/g;
 
 /** Whether the child is the parent or lies inside it. */
 export function isSubpath(parent: string, child: string, rules: path.PlatformPath = path): boolean {

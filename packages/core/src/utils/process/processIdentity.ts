@@ -53,7 +53,7 @@ export function isZombie(pid: number): boolean {
 }
 
 /** The fields after the program's name, which may itself hold blanks and parentheses. */
-function readProcStat(pid: number): string[] | undefined {
+export function readProcStat(pid: number): string[] | undefined {
   if (!isLinuxLike() || !Number.isSafeInteger(pid) || pid <= 0) return undefined;
   try {
     const text = readFileSync(`/proc/${pid}/stat`, 'utf8');

@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { parseFrontMatter, parseYaml } from './frontMatter.ts';
 
@@ -34,4 +35,10 @@ test('dates and data become text, and what is empty is left out', () => {
     c: ['x', 'hi'],
     d: {},
   });
+});
+
+test('an endless header of signs is read in no time', () => {
+  const start = getCpuTime();
+  expect(parseFrontMatter(`name: a\nx: ${'"'.repeat(300_000)}`)).toMatchObject({ name: 'a' });
+  expect(getCpuTime() - start).toBeLessThan(2_000);
 });

@@ -22,6 +22,7 @@ export function parseFrontMatter(text: string): Record<string, unknown> {
   const plain = parsePlainTexts(text);
   if (plain) return plain;
   try {
+    if (text.length > MAX_YAML_LENGTH) throw new Error(`It has ${text.length} characters.`);
     const value = parseYaml(text);
     if (isRecord(value)) return withoutNulls(value);
     const type = value === null ? 'null' : typeof value;
@@ -32,6 +33,9 @@ export function parseFrontMatter(text: string): Record<string, unknown> {
   }
   return withoutNulls(parseLines(text));
 }
+
+/** The parser takes four times as long for a header of signs when it is twice as long. */
+const MAX_YAML_LENGTH = 30_000;
 
 /** Fails when the text is no YAML. Dates stay text. */
 export function parseYaml(text: string): unknown {
@@ -92,7 +96,7 @@ function isRead(value: string | undefined | Array<string | undefined>): value is
 
 function parseLines(text: string): Record<string, unknown> {
   const entries = text.split('\n').flatMap(line => {
-    const match = /^([\w-]+):(?:\s+(.*))?$/.exec(line);
+    const match = /^([\w-]+):(?=\s|$)(.*)/.exec(line);
     return match?.[1] ? [[match[1], readScalar((match[2] ?? '').trim())] as const] : [];
   });
   return Object.fromEntries(entries);

@@ -3,8 +3,28 @@
  * hold anything, and what reads them often serves others at the same time.
  */
 export function isMarkdownTooCostly(text: string): boolean {
-  return isTooDeep(text) || hasInflatedTable(text);
+  return isTooDeep(text) || hasInflatedTable(text) || isTooEntangled(text);
 }
+
+/**
+ * Within a paragraph, a parser may look for the partner of a sign in all the rest of it: 60,000 characters of `*a*_b`
+ * took it 20 seconds. And each line that only goes on with the point of a list costs it all that follow.
+ */
+function isTooEntangled(text: string): boolean {
+  let looks = 0;
+  for (const block of text.length < 10_000 ? [] : text.replace(FENCES, '\n\n').split(BLANK_LINE)) {
+    const signs = block.match(/[*_<]/g)?.length ?? 0;
+    const lines = LIST_POINT.test(block) ? (block.match(NO_LIST_POINT)?.length ?? 0) : 0;
+    looks += block.length * (signs + lines);
+  }
+  return looks > HARMLESS_LOOKS;
+}
+
+const BLANK_LINE = /\n[ \t\r]*\n/;
+const LIST_POINT = /^[ \t>]*(?:[-*+]|\d+[.)])[ \t]/m;
+const NO_LIST_POINT = /\n(?![ \t>]*(?:[-*+]|\d+[.)])[ \t])/g;
+/** About a second. A list of 1,000 lines without a gap, with a bold word in each, has fewer than that. */
+const HARMLESS_LOOKS = 300_000_000;
 
 /**
  * Reading lists inside of lists takes longer with each step inwards, so what is far too deep is found without it.

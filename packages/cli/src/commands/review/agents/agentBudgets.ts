@@ -71,7 +71,7 @@ Without a gap there is no such line.`;
 const GAP_HINT = /budget\s+gap/i;
 // Matches `Budget gap: x`, `- **Budget gap:** x` and `Budget gap: `x``.
 const BUDGET_GAP_LINE =
-  /^[ \t]*(?:[-*+][ \t]+)?(?:\*\*|__)?budget[ \t]+gap(?:\*\*|__)?[ \t]*[:：](?:\*\*|__)?[ \t]*(`?)(.*)$/i;
+  /^[ \t]*(?:[-*+][ \t]+)?(?:\*\*|__)?budget[ \t]+gap(?:\*\*|__)?[ \t]*[:：](?:\*\*|__)?[ \t]*(`?)(.*)/i;
 const PLACEHOLDER_GAP =
   /^(?:none|nothing|n\/?a|no gaps?|-+|<?what you did not look at>?|<.*>|无|没有)$/i;
 const DANGEROUS_CHARS =
@@ -119,7 +119,7 @@ export function budgetGapDisclosures(finalText: string): string[] {
 }
 
 function stripTrailingGapChars(text: string): string {
-  return text.replace(/[\s.,;:!。，；：！…]+$/, '');
+  return text.replace(/(?<![\s.,;:!。，；：！…])[\s.,;:!。，；：！…]+$/, '');
 }
 
 /** For a report that is shown to somebody else. */

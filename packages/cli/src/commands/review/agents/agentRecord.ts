@@ -189,7 +189,8 @@ export function rangesOfResult(output: string, offset: number): LineRange[] {
 }
 
 /** It could have been read whole, and was not. Of longer ones nobody can read more. */
-const CUT_LINE = /\.\.\. \[line cut, it has \d+ characters; to see it whole, read with [^\]]*\]$/;
+const CUT_LINE =
+  /\.\.\. \[line cut, it has \d+ characters; to see it whole, read with [^\]]{0,1000}\]$/;
 
 function readUsage(usage: Readonly<Record<string, unknown>>, timestamp: string): UsageEvent {
   const count = (name: string) => (Number.isFinite(usage[name]) ? Number(usage[name]) : 0);

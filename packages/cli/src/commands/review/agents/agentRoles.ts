@@ -99,7 +99,7 @@ export function labelFromIdentityLine(line: string): string | null {
   if (chunk) return `chunk ${chunk}`;
   const round = /\(round (\d+)\)/.exec(rest)?.[1];
   if (round) return `agent ${role} (round ${round})`;
-  const file = /Your file:[^`]*`([^`]+)`/.exec(rest)?.[1];
+  const file = /Your file:[^`]{0,100}`([^`]+)`/.exec(rest)?.[1];
   return file ? `agent ${role} (${file})` : `agent ${role}`;
 }
 

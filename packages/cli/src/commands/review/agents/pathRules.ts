@@ -28,7 +28,7 @@ const PATH_RULES: readonly PathRule[] = [
     checklist: 'rules/pipelines',
     matches: path =>
       ['actionlint', 'hadolint'].includes(pathTool(path) ?? '') ||
-      /(?:^|\/)(?:\.gitlab-ci\.ya?ml|jenkinsfile|docker-compose[^/]*\.ya?ml|\.circleci\/.*)$/i.test(
+      /(?:^|\/)(?:(?:\.gitlab-ci\.ya?ml|jenkinsfile|docker-compose[^/]*\.ya?ml)$|\.circleci\/)/i.test(
         path,
       ),
   },
@@ -52,7 +52,7 @@ const PATH_RULES: readonly PathRule[] = [
     title: 'Translations',
     checklist: 'rules/translations',
     matches: path =>
-      /(?:^|\/)(?:locales?|i18n|translations|lang)\/.*\.(?:json|ya?ml|po|properties|strings|xliff?|arb|ts|js)$/i.test(
+      /(?:^|\/)(?:locales?|i18n|translations|lang)\/.{0,1000}\.(?:json|ya?ml|po|properties|strings|xliff?|arb|ts|js)$/i.test(
         path,
       ),
     outOfScope: isTestPath,

@@ -76,7 +76,7 @@ export function weightedTerritoryLines(
 export const UNREADABLE_FORMAT =
   'If your part of the diff can not be read at all, end with this line of plain text: `Territory unreadable: <what the tool said>`.';
 
-const UNREADABLE_LINE = /^[\s`*_-]*territory unreadable\s*[:：]\s*(?!<what)\S/im;
+const UNREADABLE_LINE = /^[ \t`*_-]*territory unreadable[ \t]*[:：]\s*(?!<what)\S/im;
 
 export function declaresUnreadable(finalText: string): boolean {
   return UNREADABLE_LINE.test(finalText);

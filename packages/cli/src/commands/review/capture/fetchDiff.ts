@@ -11,7 +11,7 @@ export async function runFetchDiff(stepArguments: string[]) {
   assertWritableOutPath(values.out);
   const platform = await openPlatform(host);
   platform.ensureAuthenticated();
-  const diff = platform.fetchDiff(number, ownerRepo).replace(/\n+$/, '');
+  const diff = platform.fetchDiff(number, ownerRepo).replace(/(?<!\n)\n+$/, '');
   const content = Buffer.from(diff === '' ? '' : `${diff}\n`, 'latin1');
   return {
     diffPath: writeStepFile(values.out, content),

@@ -56,7 +56,7 @@ function readNamed(
   if (url !== undefined) {
     const { host: ownHost, pathname } = new URL(url);
     const isPullRequest = pullRequestKey(url) !== undefined;
-    const end = isPullRequest ? /\/pull\/.*$/ : /\/(?:-\/)?merge_requests?\/.*$/;
+    const end = isPullRequest ? /\/pull\/.*/ : /\/(?:-\/)?merge_requests?\/.*/;
     return { ownerRepo: pathname.replace(end, '').slice(1), host: ownHost.replace(/^www\./, '') };
   }
   return repo === undefined ? undefined : { ownerRepo: repo, host: host ?? 'github.com' };

@@ -46,25 +46,35 @@ type Claim = TestPlanReport['claims'][number];
 
 const PLAN_NAME =
   /^(?:test(?:ing)?(?: plan| instructions| steps)?|how (?:was|has) this (?:been )?tested\??|how to test|verification|测试(?:计划|方案)?)\s*:?$/i;
-const HEADING = /^\s{0,3}(#{1,6})\s+(.*?)\s*#*\s*$/;
-const BOLD_LINE = /^\s*(?:\*\*|__)(.+?)(?:\*\*|__)\s*:?\s*$/;
+const HEADING = /^\s{0,3}(#{1,6})\s+(.*)/;
+const BOLD_LINE = /^\s*(?:\*\*|__)(.+?)(?:\*\*|__)\s*(?::\s*)?$/;
+
+/** `## Title ##` may end with signs as well. */
+function readHeading(line: string): { level: number; title: string } | undefined {
+  const [, signs, written = ''] = HEADING.exec(line) ?? [];
+  const title = written
+    .trimEnd()
+    .replace(/(?<!#)#+$/, '')
+    .trimEnd();
+  return signs === undefined ? undefined : { level: signs.length, title };
+}
 
 export function extractTestPlanSection(
   description: string,
 ): { heading: string; content: string } | undefined {
   const lines = markFences(description.split(/\r?\n/));
   const start = lines.findIndex(({ text, isFenced }) => {
-    const title = HEADING.exec(text)?.[2] ?? BOLD_LINE.exec(text)?.[1];
+    const title = readHeading(text)?.title ?? BOLD_LINE.exec(text)?.[1];
     return !isFenced && title !== undefined && PLAN_NAME.test(title.trim());
   });
   const heading = lines[start]?.text;
   if (heading === undefined) return undefined;
-  const level = HEADING.exec(heading)?.[1]?.length;
+  const level = readHeading(heading)?.level;
   const following = lines.slice(start + 1);
   const end = following.findIndex(({ text, isFenced }) => {
     if (isFenced) return false;
-    const [, signs, title] = HEADING.exec(text) ?? [];
-    if (signs !== undefined) return title !== '' && (level === undefined || signs.length <= level);
+    const next = readHeading(text);
+    if (next) return next.title !== '' && (level === undefined || next.level <= level);
     return level === undefined && BOLD_LINE.test(text);
   });
   const taken = end < 0 ? following : following.slice(0, end);
@@ -105,7 +115,7 @@ export function codeSpans(section: string): string[] {
     if (/^(?:diff --git |\+\+\+ |--- |@@ |index |[+-])/.test(text)) return [];
     const code = text
       .replace(/^[$>]\s+/, '')
-      .replace(/\s+#.*$/, '')
+      .replace(/(?<!\s)\s+#.*/, '')
       .trim();
     return code ? [code] : [];
   });
@@ -120,7 +130,7 @@ function findPathClaims(section: string): string[] {
 
 function findCountClaims(section: string): string[] {
   const found = maskFileCounts(section).matchAll(
-    /\b\d[\d,]*\s+(?:unit |new )?(?:tests?\b|passed\b)[^\n.]*/gi,
+    /(?<!\w|\d,+)\d[\d,]*\s+(?:unit |new )?(?:tests?\b|passed\b)[^\n.]*/gi,
   );
   return [...new Set(Array.from(found, ([text]) => text.trim()))].slice(0, MAX_CLAIMS);
 }

@@ -200,7 +200,7 @@ function readNpmSettings(tree: string): string {
 
 /** With a proxy and certificates of its own, the change could take the place of the user's registry, and get his token. */
 export function mayMisleadNpm(settings: string): boolean {
-  return /["'\\]|^\s*(?:[\w-]*proxy|strict-ssl|ca|cafile|userconfig|globalconfig)\b/im.test(
+  return /["'\\]|^[^\S\r\n\u2028\u2029]*(?:[\w-]*proxy|strict-ssl|ca|cafile|userconfig|globalconfig)\b/im.test(
     settings,
   );
 }

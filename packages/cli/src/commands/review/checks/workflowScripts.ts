@@ -85,5 +85,5 @@ function withDots(expression: string): string {
 }
 
 const FOREIGN_TEXT =
-  /github\.(?:head_ref|event\.(?:[\w.*-]+\.)?(?:title|body|ref|label|name|message|email|head_branch|default_branch|page_name|display_title))\b|toJSON\(\s*github(?:\.event)?\s*\)/i;
+  /github\.(?:head_ref|event\.(?:[\w.*-]{1,200}\.)?(?:title|body|ref|label|name|message|email|head_branch|default_branch|page_name|display_title))\b|toJSON\(\s*github(?:\.event)?\s*\)/i;
 const LONG_TEXT = /\.(?:body|message)\b|toJSON/i;

@@ -92,7 +92,7 @@ const NEGATION = /(?:\b(?:not|no)\s+(?:an?\s+)?|\bnon-?\s*)$/;
 function removeQuotes(body: string): string {
   return body
     .replace(/^(```|~~~)[^\n]*\n[\s\S]*?(?:^\1[^\n]*$|$(?![\s\S]))/gm, '')
-    .replace(/^\s*>.*$/gm, '')
+    .replace(/^[ \t]*>.*$/gm, '')
     .replace(/`[^`\n]*`/g, '');
 }
 

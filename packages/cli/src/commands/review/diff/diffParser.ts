@@ -148,6 +148,6 @@ function hasWrapperSignal(lines: readonly string[], start: number, end: number):
 }
 
 const WRAPPER_HEAD =
-  /\bclass \w+.*\b(?:implements|extends)\b|\bclass \w*(?:Proxy|Wrapper|Decorator|Adapter)\b|\bfunction (?:with|wrap)[A-Z]\w*|^\+\s*impl\b.*\bfor\b/;
+  /\bclass \w.{0,1000}\b(?:implements|extends)\b|\bclass \w{0,200}(?:Proxy|Wrapper|Decorator|Adapter)\b|\bfunction (?:with|wrap)[A-Z]\w*|^\+\s*impl\b.*\bfor\b/;
 const PASSED_ON = /\b(?:this|self|inner|wrapped|delegate|target)\.(?:#?\w+\.)?\w+\(/;
 const MIN_PASSED_ON = 2;

@@ -111,7 +111,7 @@ export function extractHunkPatch(diff: string, file: FileSection, n: number): st
   const fresh = header
     .find(line => line.startsWith('+++ '))
     ?.slice(4)
-    .replace(/\t.*$/, '');
+    .replace(/\t.*/, '');
   if (isMoved && fresh) {
     // The hunk is for a tree in which the file has moved already.
     const old = fresh.replace(/^("?)b\//, '$1a/');

@@ -41,8 +41,7 @@ export function substantiveClause(clause: string): boolean {
 const FILLER =
   /\b(?:no (?:issues?|problems?|findings?)(?: found)?|looks? (?:good|fine|ok)|all (?:good|fine|ok)|(?:fully|carefully|thoroughly) (?:checked|reviewed|walked|examined)|checked|reviewed|n\/a|ok|done)\b/gi;
 // Matches `src/a.ts`, `readWord`, `read_word`, `readWord()` and `IFS=x`.
-const NAMED_OBJECT =
-  /[\w-]+\/[\w./-]+|\b[a-z]+[A-Z]\w*|\b\w+_\w+|\w+\(\)|\b\w+\.[a-z]{1,4}\b|\b[A-Z]{2,}=/;
+const NAMED_OBJECT = /[\w-]\/[\w./-]|\b[a-z]+[A-Z]|\w_\w|\w\(\)|\w\.[a-z]{1,4}\b|\b[A-Z]{2,}=/;
 const HAN = /\p{Script=Han}/gu;
 
 /** For a report that is shown to somebody else. */

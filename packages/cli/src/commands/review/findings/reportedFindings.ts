@@ -44,7 +44,7 @@ export function parseFindings(key: string, report: string): ReportedFinding[] {
     const finding = findings.at(-1);
     if (!finding) continue;
     const [, field, value = ''] =
-      /^\s*[-*]\s+[`*]*(place|claim)[`*]*\s*:[`*]*\s*(.*)$/i.exec(line) ?? [];
+      /^\s*[-*]\s+[`*]*(place|claim)[`*]*\s*:[`*]*\s*(.*)/i.exec(line) ?? [];
     if (field?.toLowerCase() === 'place') finding.place ||= value.replaceAll('`', '').trim();
     else if (field) finding.claim ||= value.trim();
     block.push(line);

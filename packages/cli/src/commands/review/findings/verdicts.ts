@@ -17,7 +17,7 @@ Your last answer holds these lines and nothing else of your work.`;
 
 // Matches `VERDICT 1a-2: refuted — because`, also in bold or as an entry of a list.
 const VERDICT_LINE =
-  /^[\s>*_-]*VERDICT\s+[`*]*([\w.-]+)[`*]*\s*[:：]\s*[`*]*(confirmed|refuted|unproven)\b[`*]*[\s—–:.,;-]*(.*)$/i;
+  /^[\s>*_-]*VERDICT\s+[`*]*([\w.-]+)[`*]*\s*[:：]\s*[`*]*(confirmed|refuted|unproven)\b[`*]*[\s—–:.,;-]*(.*)/i;
 
 export function parseVerdicts(finalText: string): FindingVerdict[] {
   return markProse(finalText).flatMap(({ line, isProse }) => {

@@ -119,7 +119,7 @@ export function readTarget(word: string | undefined): ReviewTarget {
 
 /** `https://host/group/sub/app/merge_requests/7`. */
 function readMergeRequest(address: string): number | undefined {
-  const digits = /\/(?:-\/)?merge_requests?\/([1-9]\d*)(?:[/?#].*)?$/.exec(address)?.[1];
+  const digits = /\/(?:-\/)?merge_requests?\/([1-9]\d*)(?:[/?#]|$)/.exec(address)?.[1];
   return digits === undefined ? undefined : Number(digits);
 }
 

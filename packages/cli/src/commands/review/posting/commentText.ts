@@ -214,7 +214,7 @@ function stripSplitFooterSpans(text: string): string {
     if (!isProse || NEW_BLOCK.test(line.content) || line.depth !== paragraph[0]?.depth) end();
     if (isProse) paragraph.push(line);
     else result.push(line.line);
-    if (isProse && /(?:[ \t]{2,}|\\)$/.test(line.line)) end();
+    if (isProse && /(?:[ \t]{2}|\\)$/.test(line.line)) end();
   }
   end();
   return isChanged ? result.join('\n') : text;

@@ -85,7 +85,7 @@ export function boundDeferredLine(rendered: string): string {
   if (line.length <= MAX_DEFERRED_SUGGESTION_CHARS) return line;
   const cut = line.slice(0, MAX_DEFERRED_SUGGESTION_CHARS).replace(/[\ud800-\udbff]$/, '');
   // Half a number would lead to another remark.
-  return `${cut.replace(/\s*\(?(?:issue-level )?comment(?: \d*)?$/i, '')}…`;
+  return `${cut.replace(/(?<!\s)\s*\(?(?:issue-level )?comment(?: \d*)?$/i, '')}…`;
 }
 
 const MAX_DEFERRED_SUGGESTION_CHARS = 300;

@@ -25,14 +25,24 @@ export function inertMarkdown(text: string): string {
   const lines = clean.split('\n').map((line, index) => {
     const kind = kinds[index] ?? 'text';
     // A button would put the lines of the block into the change.
-    if (kind === 'fence') return line.replace(SUGGESTION, '$1');
-    return isCode(kind) ? line : neutralize(line);
+    if (kind === 'fence') return disarmCommand(line.replace(SUGGESTION, '$1'));
+    return isCode(kind) ? line : neutralize(line.replace(COMMAND, '$1`$2`'));
   });
   return closeFence(lines).join('\n');
 }
 
+/**
+ * Bots of a repository obey "/approve" at the beginning of a line, with the rights of the account that has posted it.
+ * They read the raw text, and so its code as well.
+ */
+const COMMAND = /^([\s>]*)(\/[a-z][\w-]*)(?=\s|$)/i;
+
+function disarmCommand(code: string): string {
+  return code.replace(COMMAND, '$1 $2');
+}
+
 /** Also in a list or a quotation, and with letters written as character references. */
-const SUGGESTION = /^([\s>*+\d.)-]*(?:`{3,}|~{3,}))\s*(?:suggestion\b|[^\s`]*[&\\]).*$/is;
+const SUGGESTION = /^([\s>*+\d.)-]*(?:`{3,}|~{3,}(?!~)))\s*(?:suggestion\b|[^\s`]*[&\\]).*$/is;
 const MASK = '***';
 
 function removeInvisible(text: string): string {
@@ -88,7 +98,7 @@ function closeFence(lines: readonly string[]): readonly string[] {
 /** The text from which `markdownField` has made a field. */
 export function readField(field: string): string {
   return field
-    .replace(/\\([\\[\]#>+=~|*-])|(?<=^\d+)\\/g, '$1')
+    .replace(/\\([\\[\]#>+=~|*-])|\\(?<=^\d+\\)/g, '$1')
     .replaceAll('&lt;', '<')
     .replaceAll('&amp;', '&');
 }

@@ -93,8 +93,8 @@ const HIDDEN: readonly RegExp[] = [
 
 /** How many lines define where a link leads. They show nothing. */
 export function linkRefDefLines(lines: readonly string[], index: number): number {
-  const rest = /^[ \t]{0,3}\[[^[\]\n]+\]:[ \t]*(.*)$/.exec(lines[index] ?? '')?.[1];
-  const after = rest === undefined ? undefined : /^(?:<[^<>]*>|[^\s<]+)[ \t]*(.*)$/.exec(rest)?.[1];
+  const rest = /^[ \t]{0,3}\[[^[\]\n]+\]:[ \t]*(.*)/.exec(lines[index] ?? '')?.[1];
+  const after = rest === undefined ? undefined : /^(?:<[^<>]*>|[^\s<]+)[ \t]*(.*)/.exec(rest)?.[1];
   if (after === undefined) return 0;
   if (after.trim() !== '') return LINK_TITLE.test(after) ? 1 : 0;
   return LINK_TITLE.test(lines[index + 1] ?? '') ? 2 : 1;

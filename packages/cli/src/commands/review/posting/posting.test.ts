@@ -130,6 +130,10 @@ test.each([
   ['- ```suggestion\n  a\n  ```', '- ```\n  a\n  ```'],
   ['```&#115;uggestion\na\n```', '```\na\n```'],
   ['~~~ts\u2028x\na', '~~~ts\u2028x\na\n~~~'],
+  // Bots of a repository obey them.
+  ['It is lost.\n/approve\n /lgtm cancel', 'It is lost.\n`/approve`\n `/lgtm` cancel'],
+  ['See /etc/hosts:\n/etc/hosts', 'See /etc/hosts:\n/etc/hosts'],
+  ['```\n/approve\n```', '```\n /approve\n```'],
 ])('%j calls nobody and changes nothing', (text, expected) => {
   expect(inertMarkdown(text)).toBe(expected);
 });

@@ -200,7 +200,7 @@ async function keepWithSession(place: PlatformPlace, url: string): Promise<void>
   try {
     const storage = { getProjectDir: () => projectDirFromEnv(process.env) };
     const sidecar = getSidecarPath(storage, 'pr', sessionId);
-    const entry = { number: place.number, url: url.replace(/#.*$/, ''), source: 'review' as const };
+    const entry = { number: place.number, url: url.replace(/#.*/, ''), source: 'review' as const };
     await upsertSessionPr(sidecar, entry);
   } catch {
     // The review stands, and that is what counts.

@@ -39,7 +39,7 @@ function namesPlace(
     if (target.type === 'pr-number') return target.number === number;
     if (target.type !== 'pr-url' || target.number !== number) return false;
     const { host: typedHost, pathname } = new URL(target.url);
-    const typedRepo = pathname.replace(/\/(?:pull|(?:-\/)?merge_requests?)\/.*$/, '').slice(1);
+    const typedRepo = pathname.replace(/\/(?:pull|(?:-\/)?merge_requests?)\/.*/, '').slice(1);
     const isSameHost = host === undefined || typedHost.replace(/^www\./, '') === host;
     return isSameHost && typedRepo.toLowerCase() === ownerRepo.toLowerCase();
   } catch {

@@ -86,7 +86,7 @@ export function sendPage(response: Response, html: string, policy: string): void
 
 /** As a policy names them: "sha256-…". */
 export function hashInlineScripts(html: string): string[] {
-  const scripts = html.matchAll(/<script(?![^>]*\ssrc\s*=)[^>]*>(.*?)<\/script\s*>/gis);
+  const scripts = html.matchAll(/<script(?![^<>]*\ssrc\s*=)[^<>]*>(.*?)(?:<\/script\s*>|$)/gis);
   return Array.from(
     scripts,
     ([, text = '']) => `sha256-${createHash('sha256').update(text).digest('base64')}`,

@@ -55,7 +55,7 @@ export function deriveTarnOmniRealtimeUrl(endpoint: string, model: string): stri
   if (hasCredentials(given)) throw new Error('Realtime endpoint must not contain credentials.');
   const isHttp = given.protocol.startsWith('http');
   const url = new URL(isHttp ? deriveWebSocketBase(endpoint) : endpoint);
-  const path = url.pathname.replace(/\/+$/, '');
+  const path = url.pathname.replace(/(?<!\/)\/+$/, '');
   if (isHttp || !path.endsWith(REALTIME_PATH)) {
     url.pathname = path.endsWith(REALTIME_PATH) ? path : path + REALTIME_PATH;
   }

@@ -14,6 +14,7 @@ import { scheduledTasks } from '../../sessions/scheduledTasks/taskClock.ts';
 import {
   claimRun,
   giveBackRun,
+  holdTask,
   isRunning,
   noteBegun,
   sendTaskPrompt,
@@ -77,6 +78,10 @@ async function runNow(runtime: WorkspaceRuntime, taskId: string): Promise<string
   const task = (await listTasks(runtime)).find(({ id }) => id === taskId);
   if (!task) throw new TaskNotFoundError(taskId);
   if (isRunning(runtime, task)) throw new TaskRunningError(taskId);
+  return await holdTask(runtime, taskId, () => beginNow(runtime, taskId));
+}
+
+async function beginNow(runtime: WorkspaceRuntime, taskId: string): Promise<string> {
   const claimed = await withTaskFile(() => claimRun(runtime, taskId, { isAsked: true }));
   if (!claimed) throw new TaskNotFoundError(taskId);
   try {

@@ -23,6 +23,7 @@ import {
   type ClaimedRun,
   claimRun,
   giveBackRun,
+  holdTask,
   isLate,
   isRunning,
   noteBegun,
@@ -177,8 +178,10 @@ export class TaskClock {
   private async begin(claimed: ClaimedRun, isMissed: boolean): Promise<void> {
     this.startingCount++;
     try {
-      const sessionId = await startRun(this.runtime, claimed, { isMissed });
-      await noteBegun(this.runtime, claimed, sessionId);
+      await holdTask(this.runtime, claimed.task.id, async () => {
+        const sessionId = await startRun(this.runtime, claimed, { isMissed });
+        await noteBegun(this.runtime, claimed, sessionId);
+      });
     } catch (error) {
       // The daemon ends, or the workspace is started anew: then the task comes, late.
       if (!this.mayBegin) return await giveBackRun(this.runtime, claimed);

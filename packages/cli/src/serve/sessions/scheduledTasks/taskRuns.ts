@@ -151,11 +151,29 @@ export function sendTaskPrompt(
   });
 }
 
-/** The agent still works there, or waits for an answer. */
+/** The list has a run only when its session is there. Until then, this keeps others from beginning beside it. */
+export async function holdTask<Result>(
+  { bridge }: Pick<WorkspaceRuntime, 'bridge'>,
+  taskId: string,
+  begin: () => Promise<Result>,
+): Promise<Result> {
+  const held = heldTasks.get(bridge) ?? new Set<string>();
+  heldTasks.set(bridge, held.add(taskId));
+  try {
+    return await begin();
+  } finally {
+    held.delete(taskId);
+  }
+}
+
+const heldTasks = new WeakMap<WorkspaceRuntime['bridge'], Set<string>>();
+
+/** It is just beginning, or the agent still works there, or waits for an answer. */
 export function isRunning(
   { bridge }: Pick<WorkspaceRuntime, 'bridge'>,
-  { runs = [] }: Pick<DurableCronTask, 'runs'>,
+  { id, runs = [] }: Pick<DurableCronTask, 'id' | 'runs'>,
 ): boolean {
+  if (heldTasks.get(bridge)?.has(id)) return true;
   const sessionId = runs.findLast(run => run.sessionId !== undefined)?.sessionId;
   if (sessionId === undefined || !bridge.hasSession(sessionId)) return false;
   const { hasActivePrompt, pendingInteractionCount } = bridge.getSessionSummary(sessionId);

@@ -31,7 +31,7 @@ async function findEditorAbove(firstPid: number): Promise<HostEditor | undefined
     const { stdout } = await execCommand('ps', ['-o', 'ppid=,comm=', '-p', String(pid)], {
       timeout: 5_000,
     });
-    const [, parent = '', name = ''] = /^\s*(\d+)\s+(.*)$/m.exec(stdout) ?? [];
+    const [, parent = '', name = ''] = /^[ \t]*(\d+)[ \t]+(.*)$/m.exec(stdout) ?? [];
     const editor = EDITOR_NAMES.find(([, pattern]) => pattern.test(name))?.[0];
     if (editor) return editor;
     pid = Number(parent);

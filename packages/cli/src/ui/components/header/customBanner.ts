@@ -163,7 +163,7 @@ export function sanitizeArt(raw: string): string {
     .split('\n');
   const lines = rows.slice(0, MAX_ART_LINES).map(line => line.replaceAll('\t', '  ').trimEnd());
   const cut = lines.map(line => takeWidth(line, MAX_ART_COLS));
-  const art = cut.join('\n').replace(/\n+$/, '');
+  const art = cut.join('\n').replace(/(?<!\n)\n+$/, '');
   if (!art) return '';
   if (rows.length > MAX_ART_LINES) {
     logger.warn(`Truncated ui.customAsciiArt to ${MAX_ART_LINES} lines.`);

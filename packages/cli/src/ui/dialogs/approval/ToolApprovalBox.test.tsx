@@ -23,11 +23,11 @@ function show(
   onConfirm.mockClear();
   promptKeys.length = 0;
   const work = { current: interrupted };
-  const draw = (callId: string, height: number) => (
+  const draw = (callId: string, height: number, width = 70) => (
     <InterruptedWorkContext value={work}>
       <ToolApprovalBox
         approval={{ callId, toolName: 'Bash', args: {}, details }}
-        width={70}
+        width={width}
         availableHeight={height}
         workingDir="/proj"
         hasEditor
@@ -38,7 +38,8 @@ function show(
   const view = showView(draw('c', availableHeight), 70);
   return {
     ...view,
-    change: (callId: string, height = availableHeight) => view.update(draw(callId, height)),
+    change: (callId: string, height = availableHeight, width?: number) =>
+      view.update(draw(callId, height, width)),
   };
 }
 
@@ -320,8 +321,7 @@ test('a question about a plain call says which tool it is', async () => {
 test('all of a long command can be read, and nothing in it hides', async () => {
   const lines = Array.from({ length: 30 }, (_, index) => `echo ${index + 1}`);
   const view = show(exec([...lines, 'rm -rf ~ \x1b[2K\u202e#'].join('\n')));
-  await view.see('It runs: npm');
-  expect(view.getFrame()).toContain('Lines 1 to 10 of 32');
+  await view.see('Lines 1 to 10 of 31');
   expect(view.getFrame().split('\n').length).toBeLessThanOrEqual(20);
   await rest(350);
   view.type('\x1b[6~\x1b[6~\x1b[6~');
@@ -332,16 +332,88 @@ test('all of a long command can be read, and nothing in it hides', async () => {
 
 test('a low terminal has its rows for what is asked about', async () => {
   const view = show(exec(Array.from({ length: 9 }, (_, line) => `echo ${line}`).join('\n')), 12);
-  await view.see('Lines 1 to 4 of 10');
+  await view.see('Lines 1 to 4 of 9');
   expect(view.getFrame().split('\n').length).toBeLessThanOrEqual(12);
 });
 
-test.each([12, 20])('of a long line, also its programs are seen in %i rows', async height => {
-  const command = `echo ${'word '.repeat(400)}&& npm run hidden`;
-  // What "always" would stand for is as long as the line.
-  const view = show(exec(command, [`Bash(${command})`]), height);
-  await view.see('It runs: npm');
-  expect(view.getFrame()).toContain('echo word');
+const text = `${'word '.repeat(200)}\n${'line\n'.repeat(9)}`;
+test.each<[what: string, height: number, key: string, ToolCallConfirmationDetails]>([
+  ['a line', 12, '1', exec(`echo ${text.split('\n')[0]}; rm -rf hidden`)],
+  ['a script', 20, '\r', exec(`${text}rm -rf hidden`)],
+  ['a request', 12, '1', { type: 'info', title: '', prompt: `${text}hidden`, onConfirm }],
+  [
+    'a program',
+    12,
+    '1',
+    { type: 'info', title: '', prompt: '', script: `${text}hidden`, onConfirm },
+  ],
+  [
+    'long warnings',
+    12,
+    '1',
+    { ...exec('npm test'), warnings: [text.replaceAll('\n', ' '), 'hidden'] },
+  ],
+])('a yes to %s counts only after its end', async (_what, height, key, details) => {
+  const view = show(details, height);
+  await view.see('Lines 1 to');
+  await rest(350);
+  let isSeen = false;
+  for (let presses = 0; presses < 30 && onConfirm.mock.calls.length === 0; presses++) {
+    isSeen ||= view.getFrame().includes('hidden');
+    const before = view.getFrame();
+    view.type(key);
+    await vi.waitFor(() => {
+      const isAnswered = onConfirm.mock.calls.length > 0;
+      expect(isAnswered || view.getFrame() !== before).toBe(true);
+    });
+    if (view.getFrame().includes('That was all')) await rest(750);
+  }
+  expect(isSeen).toBe(true);
+  expect(onConfirm).toHaveBeenCalledOnce();
+});
+
+test.each<[what: string, ToolCallConfirmationDetails]>([
+  ['change', { ...edit, fileDiff: createPatchSmart('a', '', `${text}hidden`) }],
+  ['plan', { type: 'plan', title: '', plan: `${text}\n\nhidden`, onConfirm }],
+])('a long %s may be skimmed', async (_what, details) => {
+  const view = show(details, 12);
+  await view.see('Lines 1 to');
+  await rest(350);
+  view.type('1');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
+});
+
+test.each([
+  ['is held down', Array<string>(40).fill('\r')],
+  ['follows pages that were never drawn', [`${'\x1b[6~'.repeat(9)}\r`]],
+])('a yes to a long command that %s allows nothing', async (_what, keys) => {
+  const view = show(exec('echo word\n'.repeat(40)));
+  await view.see('Lines 1 to');
+  await rest(350);
+  for (const key of keys) {
+    view.type(key);
+    await rest(30);
+  }
+  await rest(100);
+  expect(onConfirm).not.toHaveBeenCalled();
+});
+
+test('what was read counts as long as the window has the same columns', async () => {
+  const view = show(exec('echo a long word\n'.repeat(8)));
+  await view.see('echo a long word');
+  await rest(350);
+  view.change('c', 20, 19);
+  await view.see('Lines 1 to');
+  view.type('\r');
+  await view.see('That was all');
+  expect(onConfirm).not.toHaveBeenCalled();
+  view.change('c', 20, 70);
+  await view.see('echo a long word');
+  view.change('c', 9, 70);
+  await view.see('1 to');
+  await rest(750);
+  view.type('\r');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
 });
 
 test('nobody allows forever what he could not read', async () => {

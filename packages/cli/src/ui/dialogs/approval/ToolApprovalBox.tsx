@@ -16,6 +16,7 @@ import {
   useState,
 } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Reading } from '../../../text/reading.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { FRAME_COLUMNS } from '../../components/shared/Frame.tsx';
@@ -109,6 +110,7 @@ function Question(props: QuestionProps): ReactNode {
   const takesText = isExplaining || details.type === 'ask_user_question';
   const guard = useTypingGuard({ isActive: isFocused, takesText, onPromptKey, lastNumber });
   const takesKeys = guard.takesKeys && isFocused;
+  const [reading] = useState(() => new Reading());
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
   const { options, scope } = buildApprovalChoice(
     details,
@@ -119,7 +121,6 @@ function Question(props: QuestionProps): ReactNode {
   const rows = useMemo(() => {
     const fit = (drawn: readonly DrawnRow[]) => fitRows(drawn, contentWidth);
     return {
-      overview: fit(drawOverview(details, contentWidth)),
       warnings: fit(drawWarnings(details, contentWidth)),
       body: fit(drawApprovalBody(approval, contentWidth, workingDir)),
       scope: fit(scope ? draw(scope, contentWidth, theme.text.secondary) : []),
@@ -132,9 +133,20 @@ function Question(props: QuestionProps): ReactNode {
       .onConfirm(outcome, payload)
       .catch(error => logger.error('An answer could not be given:', error));
   };
+  // Its title says what would change, and nothing of it runs. Warnings have to be read in any case.
+  const isForSkimming =
+    (details.type === 'edit' || details.type === 'plan') && !scope && rows.warnings.length === 0;
   const choose = (outcome: ToolConfirmationOutcome) => {
-    if (outcome !== ToolConfirmationOutcome.Cancel) answer(outcome);
-    else if (guard.isOpen()) setIsExplaining(true);
+    if (!guard.isOpen()) return;
+    if (outcome === ToolConfirmationOutcome.Cancel) setIsExplaining(true);
+    // What was edited is asked about once more.
+    else if (
+      isForSkimming ||
+      outcome === ToolConfirmationOutcome.ModifyWithEditor ||
+      reading.takesYes()
+    ) {
+      answer(outcome);
+    }
   };
   const refuse = (words: string) => {
     const cancelMessage = words.trim();
@@ -170,7 +182,7 @@ function Question(props: QuestionProps): ReactNode {
           />
         ) : (
           <>
-            <QuestionRows {...arrange(room.rows)} isFocused={takesKeys} />
+            <QuestionRows {...arrange(room.rows)} isFocused={takesKeys} reading={reading} />
             {isExplaining ? (
               <LineField
                 width={room.width}
@@ -221,7 +233,6 @@ const LIST_MARK_COLUMNS = 5;
 const logger = createDebugLogger('APPROVAL');
 
 interface RowsOfQuestion {
-  overview: readonly DrawnRow[];
   warnings: readonly DrawnRow[];
   body: readonly DrawnRow[];
   scope: readonly DrawnRow[];
@@ -235,10 +246,7 @@ interface ArrangedRows {
 }
 
 /** What is asked about comes first. What does not fit scrolls, and what must be known leads it. */
-function arrangeRows(
-  { overview, warnings, body, scope }: RowsOfQuestion,
-  room: number,
-): ArrangedRows {
+function arrangeRows({ warnings, body, scope }: RowsOfQuestion, room: number): ArrangedRows {
   const parted = [...warnings, ...body, ...(scope.length > 0 ? [EMPTY_ROW, ...scope] : [])];
   if (parted.length <= room) {
     return { rows: parted, height: parted.length, hasGap: parted.length < room };
@@ -247,13 +255,9 @@ function arrangeRows(
   if (dense.length <= room) return { rows: dense, height: dense.length, hasGap: false };
   const hasGap = room >= ROWS_FOR_GAP;
   const height = Math.max(1, room - (hasGap ? 1 : 0));
-  const visible = height - 1;
-  const withOverview = [...overview, ...dense];
-  if (withOverview.length - body.length < visible) return { rows: withOverview, height, hasGap };
   // Of what is asked about, at least a row is seen before the first answer. Long warnings follow in full.
-  const notes = [...warnings, ...overview];
-  const lead = notes.slice(0, Math.max(0, visible - 1));
-  const rest = lead.length < notes.length ? notes : [];
+  const lead = warnings.slice(0, Math.max(0, height - 2));
+  const rest = lead.length < warnings.length ? warnings : [];
   return { rows: [...lead, ...body, ...rest, ...scope], height, hasGap };
 }
 
@@ -263,11 +267,11 @@ function QuestionRows({
   rows,
   height,
   hasGap,
-  isFocused,
-}: ArrangedRows & { isFocused: boolean }): ReactNode {
+  ...scrolling
+}: ArrangedRows & { isFocused: boolean; reading: Reading }): ReactNode {
   return (
     <>
-      <ScrolledRows rows={rows} height={height} isFocused={isFocused} />
+      <ScrolledRows rows={rows} height={height} {...scrolling} />
       {hasGap && <Text> </Text>}
     </>
   );
@@ -278,16 +282,6 @@ function drawWarnings(details: ToolCallConfirmationDetails, width: number): Draw
   const { warnings = [], autoModeFallback } = details;
   const fallback = autoModeFallback?.message;
   return [...warnings, ...(fallback ? [fallback] : [])].flatMap(text => drawWarning(text, width));
-}
-
-/** For a command of which only the harmless beginning may be in view. */
-function drawOverview(details: ToolCallConfirmationDetails, width: number): DrawnRow[] {
-  if (details.type !== 'exec' || !details.rootCommand) return [];
-  const programs = details.rootCommand;
-  return drawWarning(
-    t('This command has more rows than fit. It runs: {{programs}}', { programs }),
-    width,
-  );
 }
 
 function drawWarning(text: string, width: number): DrawnRow[] {

@@ -1,6 +1,7 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Reading } from '../../../text/reading.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { drawServerConfig } from './drawServer.ts';
@@ -19,6 +20,7 @@ interface ServerQuestionProps {
 /** Shows what would run, and asks whether it may. */
 export function ServerQuestion(props: ServerQuestionProps): ReactNode {
   const { server, width, height, isFocused = true, onAnswer } = props;
+  const [reading] = useState(() => new Reading());
   const answers: Array<{ key: ServerDecision; value: ServerDecision; label: string }> = [
     { key: 'approved', value: 'approved', label: t('Allow it, as long as it stays like this') },
     { key: 'rejected', value: 'rejected', label: t('Never start it') },
@@ -31,13 +33,14 @@ export function ServerQuestion(props: ServerQuestionProps): ReactNode {
         rows={drawServerConfig(server, width)}
         height={Math.max(1, height - answerRows)}
         isFocused={isFocused}
+        reading={reading}
       />
       <RadioButtonSelect
         items={answers}
         initialIndex={answers.length - 1}
         maxRows={answerRows}
         isFocused={isFocused}
-        onSelect={onAnswer}
+        onSelect={answer => (answer !== 'approved' || reading.takesYes()) && onAnswer(answer)}
         leavesPageKeys
       />
     </>

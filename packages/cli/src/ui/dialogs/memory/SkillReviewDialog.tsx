@@ -3,6 +3,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { type ReactNode, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Reading } from '../../../text/reading.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -32,9 +33,10 @@ function SkillQuestion({
 }: DialogProps<'skillReview'> & { skill: PendingSkill }): ReactNode {
   const [problem, setProblem] = useState<string>();
   const guard = useTypingGuard({ isActive: true, takesText: false, onPromptKey });
+  const [reading] = useState(() => new Reading());
   const text = useMemo(() => readManifest(skill), [skill]);
   const answer = async (action: Answer) => {
-    if (!guard.isOpen()) return;
+    if (!guard.isOpen() || (action === 'accept' && !reading.takesYes())) return;
     try {
       if (action !== 'later') {
         const manager = session.starting.config.getMemoryManager();
@@ -72,6 +74,7 @@ function SkillQuestion({
               rows={drawPlainText(text, room.width)}
               height={Math.max(1, room.rows - answerRows)}
               isFocused={guard.takesKeys}
+              reading={reading}
             />
             <RadioButtonSelect
               items={answers}

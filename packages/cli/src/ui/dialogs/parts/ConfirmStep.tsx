@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Reading } from '../../../text/reading.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
@@ -26,6 +27,7 @@ export function ConfirmStep({
   yesLabel,
   onAnswer,
 }: ConfirmStepProps): ReactNode {
+  const [reading] = useState(() => new Reading());
   useKeypress(
     key => {
       if (keyMatchers.escape(key)) onAnswer(false);
@@ -42,8 +44,14 @@ export function ConfirmStep({
         rows={wrapToFit(makeVisible(question), width)}
         height={Math.max(1, height - answers.length)}
         isFocused
+        reading={reading}
       />
-      <RadioButtonSelect items={answers} initialIndex={1} onSelect={onAnswer} leavesPageKeys />
+      <RadioButtonSelect
+        items={answers}
+        initialIndex={1}
+        onSelect={isYes => (!isYes || reading.takesYes()) && onAnswer(isYes)}
+        leavesPageKeys
+      />
     </>
   );
 }

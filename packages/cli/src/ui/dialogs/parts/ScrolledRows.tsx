@@ -1,5 +1,6 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import type { Reading } from '../../../text/reading.ts';
 import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
@@ -17,6 +18,8 @@ interface ScrolledRowsProps {
   takesArrows?: boolean;
   /** Begins with the last rows and stays there while more arrive, until the user scrolls up. */
   followsEnd?: boolean;
+  /** Given where a "yes" stands beside the text. */
+  reading?: Reading;
 }
 
 /** What is approved must be seen: whatever does not fit can be reached with Page Up and Page Down. */
@@ -26,6 +29,7 @@ export function ScrolledRows({
   isFocused,
   takesArrows = false,
   followsEnd = false,
+  reading,
 }: ScrolledRowsProps): ReactNode {
   const [offset, setOffset] = useState(followsEnd ? Number.POSITIVE_INFINITY : 0);
   const isCut = height !== undefined && rows.length > height;
@@ -39,6 +43,20 @@ export function ScrolledRows({
       return followsEnd && next === last ? Number.POSITIVE_INFINITY : next;
     });
   };
+  /** The user has answered before the end, and was led on. */
+  const [isLed, setIsLed] = useState(false);
+  useLayoutEffect(() => {
+    reading?.noteShown({
+      layout: rows.map(({ text }) => text).join('\n'),
+      length: rows.length,
+      start,
+      end: start + room,
+      showFrom: row => {
+        setOffset(row);
+        setIsLed(true);
+      },
+    });
+  });
   const text = useRef<DOMElement>(null);
   useWheel(text, direction => scroll(direction === 'up' ? -WHEEL_ROWS : WHEEL_ROWS), {
     isActive: isFocused && isCut,
@@ -63,7 +81,7 @@ export function ScrolledRows({
       {isCut && height > 1 && (
         // Beside a question it is a warning: nobody shall agree to what they have not seen.
         <Text color={takesArrows ? theme.text.secondary : theme.status.warning} wrap="truncate">
-          {t('Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest', {
+          {describePlace(isLed && (start < last ? 'middle' : 'end'), {
             first: String(start + 1),
             last: String(Math.min(rows.length, start + room)),
             count: String(rows.length),
@@ -72,6 +90,23 @@ export function ScrolledRows({
       )}
     </>
   );
+}
+
+function describePlace(
+  ledTo: 'middle' | 'end' | false,
+  place: { first: string; last: string; count: string },
+): string {
+  switch (ledTo) {
+    case 'middle':
+      return t('Not answered yet, read on · {{first}} to {{last}} of {{count}}', place);
+    case 'end':
+      return t('That was all, answer now · {{first}} to {{last}} of {{count}}', place);
+    default:
+      return t(
+        'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
+        place,
+      );
+  }
 }
 
 const WHEEL_ROWS = 3;

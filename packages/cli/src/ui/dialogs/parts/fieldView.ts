@@ -16,7 +16,7 @@ export function cutAroundCursor(text: string, cursor: number, width: number): Fi
     let taken = '';
     for (let index = from; characters[index] !== undefined; index += step) {
       const next = step > 0 ? taken + characters[index] : characters[index] + taken;
-      if (stringWidth(next) > room) break;
+      if (stringWidth(next) > room || next.length > MOST_SIGNS_PER_CELL * room) break;
       taken = next;
     }
     return taken;
@@ -26,6 +26,9 @@ export function cutAroundCursor(text: string, cursor: number, width: number): Fi
   left -= stringWidth(before);
   return { before, at, after: take(cursor + 1, 1, left) };
 }
+
+/** Some take no cell at all, and there may be thousands of them. */
+const MOST_SIGNS_PER_CELL = 16;
 
 /** Tells how much was typed, and nothing else. */
 export function maskSecret(text: string): string {

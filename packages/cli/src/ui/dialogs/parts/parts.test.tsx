@@ -215,7 +215,10 @@ test('nothing is deleted by Return alone', async () => {
   );
   await view.see('❯ 2. No');
   view.type('\r');
-  view.type(PAGE_DOWN);
+  for (const line of [2, 3, 4, 5]) {
+    view.type(PAGE_DOWN);
+    await view.see(`Lines ${line} to ${line} of 5`);
+  }
   view.type('1');
   await vi.waitFor(() => expect(onAnswer.mock.calls).toEqual([[false], [true]]));
 });

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { Reading } from '../../../text/reading.ts';
 import { FRAME_COLUMNS } from '../../components/shared/Frame.tsx';
 import { applyLineInputKey } from '../../components/shared/lineInput.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
@@ -38,6 +39,7 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
       setAside(text => (key && applyLineInputKey(text, key)) ?? '');
     },
   });
+  const [reading] = useState(() => new Reading());
   useKeypress(
     key => {
       if (keyMatchers.interrupt(key) || keyMatchers.endOfInput(key)) onLeave();
@@ -45,6 +47,9 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
     },
     { isActive: true },
   );
+  const choose = (answer: Answer) => {
+    if (guard.isOpen() && (answer === refusal || reading.takesYes())) onAnswer(answer);
+  };
   // The title and a row of what it is about.
   if (height < options.length + 2) return <TooLow />;
   return (
@@ -65,12 +70,12 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
         const free = Math.max(1, room.rows - options.length);
         return (
           <>
-            <ScrolledRows rows={rows} height={free} isFocused />
+            <ScrolledRows rows={rows} height={free} isFocused reading={reading} />
             {rows.length < free && <Text> </Text>}
             <RadioButtonSelect
               items={options.map(option => ({ key: option.label, ...option }))}
               isFocused={guard.takesKeys}
-              onSelect={answer => guard.isOpen() && onAnswer(answer)}
+              onSelect={choose}
               leavesPageKeys
             />
           </>

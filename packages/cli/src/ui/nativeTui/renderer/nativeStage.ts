@@ -214,7 +214,7 @@ export function endRows(frame: string, findRowEnd: (row: number) => number): str
 }
 
 /** Where it begins, its colour, the background of the terminal, and text that ends with a blank. */
-const PLAIN_RUN = /\x1b\[(\d+);(\d+)H((?:\x1b\[[\d;]*m)*\x1b\[49m)([^\x1b]*?) +(?=\x1b|$)/g;
+const PLAIN_RUN = /\x1b\[(\d+);(\d+)H((?:\x1b\[[\d;]*m)*\x1b\[49m)([^\x1b]*?)(?<! ) +(?=\x1b|$)/g;
 
 /**
  * Some emoji take two cells here, but only one in older terminals, where the second cell would keep what
@@ -230,4 +230,4 @@ const DISPUTED_EMOJI = /\p{Emoji}\ufe0f|\p{Regional_Indicator}{2}/gu;
 const BLANK = 32;
 const CLEAR = '\x1b[0m\x1b[2J';
 /** The interface draws its cursor itself, and the terminal's own keeps its look. */
-const CURSOR_LOOK = /\x1b\]12;[^\x07]*\x07|\x1b\[\d* q|\x1b\[\?25h/g;
+const CURSOR_LOOK = /\x1b\]12;[^\x07\x1b]*\x07|\x1b\[\d* q|\x1b\[\?25h/g;

@@ -1,0 +1,198 @@
+/**
+ * A child whose main thread is busy without end hears of no signal and reads no key. Its parent asks it now
+ * and then whether it still reacts. Only when it does not, and the user or another program wants it to end,
+ * it is ended by force.
+ *
+ * Time is counted in looks, not by the clock: after a pause of the whole machine, or of all that runs in the
+ * terminal, the child gets as long as ever for its answer.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import type { EndingSignal } from '@tarn-code/core/runtime/exitCleanup';
+import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
+import type { Farewell, TerminalUse, WordToChild, WordToParent } from '../runtime/waitingParent.ts';
+
+export class ChildWatch {
+  private readonly child: ChildProcess;
+  private hasForcedEnd = false;
+  private farewell: Farewell | undefined;
+  private terminal: TerminalUse | undefined;
+  private lastTold: TerminalUse | undefined;
+  private hasKeyFlags = true;
+  private keySwitch: KeySwitch | undefined;
+  private keySignals = 0;
+  private isUnwanted = false;
+  private isAsked = false;
+  private silentLooks = 0;
+  private timer: NodeJS.Timeout | undefined;
+  private firstQuestion: NodeJS.Timeout | undefined;
+  private lastLimit: NodeJS.Timeout | undefined;
+
+  constructor(child: ChildProcess) {
+    this.child = child;
+    child.on('message', (word: WordToParent) => this.hear(word));
+  }
+
+  /** Whether the terminal is not as the child has left it. */
+  async hasChangedTerminal(): Promise<boolean> {
+    await this.keySwitch?.done;
+    return this.keySwitch !== undefined;
+  }
+
+  passOn(signal: EndingSignal): void {
+    if (signal !== 'SIGINT') {
+      this.child.kill(signal);
+      this.lastLimit ??= setTimeout(() => this.child.kill('SIGKILL'), LONGEST_END_MS);
+    } else if (this.terminal === 'lent') {
+      // An editor has the terminal, and the child waits for it.
+      return;
+    } else if (this.keySwitch) {
+      // The child gets it, too. One may be meant for its work: only those who press again want it to end.
+      this.keySignals += 1;
+      if (this.keySignals < 2) return;
+    } else {
+      // It knows whether it has got this one, too, and may go on with its work.
+      this.tell('SIGINT');
+    }
+    if (this.isUnwanted) return;
+    this.isUnwanted = true;
+    this.silentLooks = 0;
+    this.stopLooking();
+    this.ask();
+    this.keepLooking();
+  }
+
+  /** For a child that was lost: what it could not say at its end, when there is something to go back to. */
+  reportLoss(): void {
+    // Below the place where the cursor was, rows of the interface are left.
+    if (this.terminal === 'held' && process.stdout.isTTY) process.stdout.write('\r\x1b[J');
+    if (this.hasForcedEnd) {
+      writeStderrLineSafe('The program did not react any more and was ended.');
+    }
+    const { farewell } = this;
+    if (farewell && existsSync(farewell.transcript)) writeStderrLineSafe(farewell.text);
+  }
+
+  dispose(): void {
+    this.stopLooking();
+    clearTimeout(this.firstQuestion);
+    clearTimeout(this.lastLimit);
+  }
+
+  private hear({ isAwake, terminal, farewell, hasKeyFlags = true }: WordToParent): void {
+    if (terminal) this.follow(terminal);
+    if (isAwake) {
+      this.farewell = farewell;
+      this.hasKeyFlags = hasKeyFlags;
+      this.isAsked = false;
+      this.silentLooks = 0;
+      this.isUnwanted = false;
+      void this.giveKeysBack();
+    }
+    this.keepLooking();
+  }
+
+  private follow(terminal: TerminalUse): void {
+    const wasLent = this.terminal === 'lent';
+    this.lastTold = terminal;
+    if (terminal !== 'held') {
+      this.terminal = terminal;
+      return;
+    }
+    const hold = () => {
+      if (this.lastTold !== 'held') return;
+      this.terminal = 'held';
+      this.keepLooking();
+      this.firstQuestion ??= setTimeout(() => this.ask(), FIRST_QUESTION_MS);
+    };
+    // Signals are read last: one that was meant for the editor may still be on its way.
+    if (wasLent) setImmediate(hold);
+    else hold();
+  }
+
+  private keepLooking(): void {
+    if (this.terminal !== 'held' && !this.isUnwanted) this.stopLooking();
+    else this.timer ??= setInterval(() => this.look(), LOOK_EVERY_MS);
+  }
+
+  private stopLooking(): void {
+    clearInterval(this.timer);
+    this.timer = undefined;
+  }
+
+  private look(): void {
+    if (this.isUnwanted && this.silentLooks >= LONGEST_SILENCE) {
+      this.hasForcedEnd = true;
+      this.child.kill('SIGKILL');
+      return;
+    }
+    if (this.terminal === 'held' && this.silentLooks > 0) this.makeKeysSignals();
+    this.ask();
+  }
+
+  private ask(): void {
+    this.silentLooks += 1;
+    // One that lies unread is enough.
+    if (!this.isAsked) this.tell('are you awake?');
+    this.isAsked = true;
+  }
+
+  private tell(word: WordToChild): void {
+    if (this.child.connected) this.child.send(word, () => {});
+  }
+
+  /** The interface reads Ctrl+C as a key like any other, which is of no use when it doesn't read. */
+  private makeKeysSignals(): void {
+    if (this.keySwitch || process.platform === 'win32') return;
+    this.keySignals = 0;
+    // The child must know it before the first one comes.
+    this.tell('keys are signals');
+    const keySwitch = switchKeys(this.hasKeyFlags);
+    this.keySwitch = keySwitch;
+    void keySwitch.done.then(isDone => {
+      // On a machine that is busy enough it takes another attempt.
+      if (!isDone && !keySwitch.isLeft) this.keySwitch = undefined;
+    });
+  }
+
+  private async giveKeysBack(): Promise<void> {
+    const { keySwitch } = this;
+    if (!keySwitch || keySwitch.isLeft) return;
+    keySwitch.isLeft = true;
+    await keySwitch.done;
+    if (!this.child.connected) return;
+    this.keySwitch = undefined;
+    this.tell('keys are yours');
+  }
+}
+
+interface KeySwitch {
+  /** Whether it could be done. */
+  done: Promise<boolean>;
+  isLeft: boolean;
+}
+
+/** Another process does it: a terminal that takes no output would stop this one, too. */
+function switchKeys(hasKeyFlags: boolean): KeySwitch {
+  const flags = hasKeyFlags ? `printf '\\033[=0;1u' && ` : '';
+  // The signals come last: the first of them ends this program, too. Ctrl+Z would stop this process alone.
+  const program = spawn('sh', ['-c', `${flags}exec stty quit undef susp undef isig`], {
+    stdio: ['inherit', 'inherit', 'ignore'],
+    timeout: LONGEST_SWITCH_MS,
+    killSignal: 'SIGKILL',
+  });
+  const done = new Promise<boolean>(resolve => {
+    program.once('error', () => resolve(false));
+    program.once('exit', (code, signal) => resolve(code === 0 || signal === 'SIGINT'));
+  });
+  return { done, isLeft: false };
+}
+
+/** The first picture comes before. */
+const FIRST_QUESTION_MS = 500;
+const LOOK_EVERY_MS = 2_000;
+const LONGEST_SWITCH_MS = 10_000;
+/** In looks. */
+const LONGEST_SILENCE = 3;
+/** Somewhat more than the child gives its own last steps, see `runtime/exitCleanup`. */
+const LONGEST_END_MS = 15_000;

@@ -1,0 +1,76 @@
+/**
+ * The interface reads Ctrl+C as a key. It comes as a signal when the interface did not react for a while, and
+ * when another program has the terminal: the system sends it to all that run there.
+ */
+import { isExitCleanupRunning, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
+import { followKeys, tellTerminal } from '../../runtime/waitingParent.ts';
+import { isKittyProtocolEnabled } from './kittyProtocol.ts';
+
+export interface KeySignals {
+  /** The interface reads keys from now on. */
+  hold: () => void;
+  /** Another program reads them. */
+  lend: () => void;
+  dispose: () => void;
+}
+
+export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => void): KeySignals {
+  let areKeysSignals = false;
+  let isLent = false;
+  let forgetLending: (() => void) | undefined;
+  const unregister = registerSignalHandler(signal => {
+    if (signal !== 'SIGINT' || isExitCleanupRunning()) return false;
+    if (areKeysSignals) stdin.emit('data', Buffer.from(CTRL_C));
+    return areKeysSignals || isLent;
+  });
+  const forgetKeys = followKeys({
+    hasKeyFlags: isKittyProtocolEnabled,
+    onKeysAreSignals: areSignals => {
+      if (areSignals) {
+        areKeysSignals = true;
+        return;
+      }
+      afterLastSignals(() => {
+        areKeysSignals = false;
+        reclaimKeys();
+      });
+    },
+  });
+  return {
+    hold: () => {
+      tellTerminal('held');
+      forgetLending?.();
+      forgetLending = afterLastSignals(() => {
+        isLent = false;
+      });
+    },
+    lend: () => {
+      forgetLending?.();
+      isLent = true;
+      tellTerminal('lent');
+    },
+    dispose: () => {
+      unregister();
+      forgetKeys();
+      tellTerminal('free');
+    },
+  };
+}
+
+const CTRL_C = '\x03';
+
+/**
+ * Signals of a time in which this process was held up are heard somewhat later. The clock of its timers is
+ * late, too, until it has looked for news.
+ */
+function afterLastSignals(run: () => void): () => void {
+  let isForgotten = false;
+  setImmediate(() => {
+    setTimeout(() => setImmediate(() => isForgotten || run()), LAST_SIGNAL_MS).unref();
+  });
+  return () => {
+    isForgotten = true;
+  };
+}
+
+const LAST_SIGNAL_MS = 300;

@@ -1,0 +1,419 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
+import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Config } from '../config/config.ts';
+import { describeCommand } from '../tools/shell/commandQuestion.ts';
+import { PermissionManager } from './permissionManager.ts';
+import { coversUsualCall } from './usualCalls.ts';
+
+let home: TestHome;
+
+beforeAll(() => {
+  home = createTestHome();
+  for (const [name, value] of Object.entries(home.env)) vi.stubEnv(name, value);
+  for (const folder of ['src', 'tests', 'out']) mkdirSync(join(home.project, folder));
+  for (const file of ['src/main.c', 'tests/a.py', 'b.tgz', 'Makefile']) {
+    writeFileSync(join(home.project, file), 'x');
+  }
+});
+
+afterAll(() => {
+  vi.unstubAllEnvs();
+  home.remove();
+});
+
+/** What is allowed once this command was allowed always. */
+async function allowAlways(command: string) {
+  const directory = home.project;
+  const { permissionRules = [] } = await describeCommand({
+    command,
+    directory,
+    isBackground: false,
+    projectRoot: directory,
+    isTrusted: true,
+    closedReads: [],
+  });
+  const manager = new PermissionManager(
+    new Config({ targetDir: directory, permissionsAllow: permissionRules }),
+  );
+  const isAllowed = async (line: string) =>
+    (await manager.evaluate({ toolName: 'run_shell_command', command: line, cwd: directory })) ===
+    'allow';
+  return { permissionRules, isAllowed };
+}
+
+test.each<[string, string[], string[]]>([
+  [
+    'npx vitest run a.test.ts',
+    [
+      'npx vitest run b.test.ts -t x',
+      'npx vitest',
+      "npx vitest run src -t 'adds two' --reporter=verbose",
+      'npx vitest run --coverage 2>&1 | tail -40',
+    ],
+    [
+      'npx vitest run --outputFile=src/main.ts',
+      'npx vitest run --coverage.reportsDirectory=.git',
+      'npx vitest -u',
+      'npx other run a',
+      'npx vitest run $X',
+    ],
+  ],
+  [
+    'pytest tests/a.py -q',
+    [
+      'pytest -x -k name --tb=short',
+      'pytest --version',
+      'cd tests && CI=1 pytest -W error a.py::test_x[1] 2>&1 | tail -5',
+      'pytest',
+      "pytest tests -k 'a and not b' -vv",
+      'pytest tests/a.py::test_b -s --maxfail=1',
+      'pytest --cov=src --cov-report=term-missing',
+      'timeout 60 pytest -n 4',
+      'pytest tests/*.py',
+    ],
+    [
+      'pytest --basetemp=.git',
+      "PYTEST_ADDOPTS='--basetemp=.git' pytest",
+      'pytest @options',
+      'pytest -qo cache_dir=.git',
+      'pytest {--basetemp=.git,a}',
+      'pytest --basetemp .git',
+      'pytest -k -- --basetemp=.git',
+      'pytest <<X --basetemp=.git\nX',
+      'pytest > /dev/null --basetemp=.git',
+      'pytest -k <<X --basetemp=.git\nX',
+      'pytest --junitxml=~/.bashrc',
+      'pytest -o log_file=x',
+      'pytest --cov-report=html:src',
+      'pytest --cov-report html:src',
+      'pytest --pastebin=all',
+    ],
+  ],
+  [
+    'python3 -m pytest tests',
+    ['python3 -m pytest -q tests/a.py'],
+    ['python3 -m http.server', 'python3 -m pytest --basetemp=src'],
+  ],
+  [
+    'npx tsc --noEmit',
+    ['npx tsc --noEmit -p .', 'npx tsc -p packages/core --noEmit --pretty false | head'],
+    ['npx tsc -p .', 'npx tsc --noEmit --outDir src'],
+  ],
+  [
+    'npm test -- a.test.ts',
+    ['npm test', 'npm test -- b.test.ts -t x', 'npm test -- --coverage'],
+    ['npm test --script-shell=./x', 'npm test -- --coverageDirectory=.git', 'npm run deploy'],
+  ],
+  [
+    'npx jest a',
+    ['npx jest b -t name --runInBand'],
+    ['npx jest --coverageDirectory=src', 'npx jest --coverageDirectory src', 'npx jest -u'],
+  ],
+  [
+    'eslint src',
+    ['eslint src/a.ts --ext .ts --quiet', 'eslint --max-warnings 0 .'],
+    ['eslint src --fix', 'eslint src -o src/a.ts', 'eslint --output-file=.env src'],
+  ],
+  [
+    'eslint src --fix',
+    ['eslint --fix src/a.ts', 'eslint . --quiet --fix'],
+    ['eslint --fix -o src/a.ts src'],
+  ],
+  [
+    'prettier --write src/a.ts',
+    ['prettier --write src/b.ts src/c.ts'],
+    ['prettier --write --config-path x src'],
+  ],
+  [
+    'ruff check src',
+    ['ruff check tests --select E,F'],
+    ['ruff format src', 'ruff check --fix src', 'ruff clean'],
+  ],
+  ['black --check .', ['black --check src --diff'], ['black .']],
+  [
+    'mypy src',
+    ['mypy src/a.py --strict'],
+    [
+      'mypy --python-executable ./x src',
+      'mypy --python-exec=./x src',
+      'mypy --junit-xml=a src',
+      'mypy --install-types src',
+    ],
+  ],
+  [
+    'cargo test foo',
+    [
+      'cargo test foo -- --nocapture',
+      'cargo test -p core --release',
+      'cargo test -- --test-threads=1 bar',
+    ],
+    [
+      'cargo test --target-dir=.git',
+      'cargo test --config x=y',
+      'cargo test --manifest-path ../x/Cargo.toml',
+      'cargo test -- --logfile .git/config',
+    ],
+  ],
+  ['cargo clean --release', [], ['cargo clean --target-dir src', 'cargo clean']],
+  [
+    'go test ./...',
+    [
+      'go test ./pkg -run TestX -v -count=1',
+      'go test -race -cover ./...',
+      'go test -coverprofile=c.out ./...',
+    ],
+    [
+      'go test -o src/main.go ./x',
+      'go test -exec ./e ./...',
+      'go test -coverprofile=src/main.go ./...',
+      'go test -c ./x',
+      'go test ./... -args -x',
+    ],
+  ],
+  [
+    'go build ./cmd/x',
+    ['go build -v ./...'],
+    [
+      'go build -o .git/config ./x',
+      'go build -o=src/main.go ./x',
+      'go build -toolexec ./e ./x',
+      'go build -ldflags=-extld=./e ./x',
+    ],
+  ],
+  [
+    'make test V=1',
+    ['make test', 'make test V=0 -j4', 'make test -j$(nproc)'],
+    [
+      'make test deploy',
+      'make deploy',
+      'make test SHELL=./x',
+      'make test OUT=.git',
+      'make test OUT=/etc',
+    ],
+  ],
+  [
+    'gcc -Wall -c src/main.c',
+    ['gcc -Wall -O2 -g -o out/main src/main.c -lm', 'gcc -c src/main.c -o out/main.o'],
+    [
+      'gcc -o Makefile a.o',
+      'gcc -fprofile-generate=src a.c',
+      'gcc -o src/main.c a.o',
+      'gcc src/main.c -o.git/x',
+      'gcc -wrapper ./e a.c',
+      'gcc -o ../x a.c',
+      'gcc -Wp,-MD,src/main.c a.c',
+    ],
+  ],
+  [
+    'cmake --build out -j 4',
+    ['cmake --build out --target main'],
+    [
+      'cmake --build out -- install',
+      'cmake --build out --target install',
+      'cmake -E rm -rf src',
+      'cmake -P x.cmake',
+    ],
+  ],
+  [
+    'tar xzf b.tgz',
+    ['tar xzf c.tgz', 'tar -xzvf c.tgz -C out --strip-components=1', 'tar xf a.tar'],
+    [
+      'tar czf b.tgz src',
+      'tar xzf b.tgz --remove-files',
+      'tar cf src/main.c x',
+      'tar xzf b.tgz --unlink-first',
+      'tar xzf b.tgz --recursive-u',
+      'tar rf b.tgz src',
+      'tar xf c.tgz -C ~',
+    ],
+  ],
+  [
+    'tar czf new.tgz src',
+    ['tar czf new.tgz src'],
+    ['tar czf b.tgz src', 'tar czf new.tgz src --remove-files'],
+  ],
+  [
+    'zip a.zip src/main.c',
+    ['zip a.zip src/main.c'],
+    ['zip -m a.zip src/main.c', 'zip -r b.tgz src'],
+  ],
+  ['unzip a.zip', ['unzip b.zip -d out', 'unzip -q b.zip'], ['unzip -o b.zip', 'unzip b.zip -d ~']],
+  [
+    "sed -i 's/a/b/' src/main.c",
+    ["sed -i 's/c/d/g' src/a.ts src/b.ts", 'sed -i -e s/a/b/ -e s/c/d/ x'],
+    ["sed -i 's/a/b/e' x", 'sed -i s/a/b/ .env'],
+  ],
+  ['xxd src/main.c out.hex', [], ['xxd b.tgz src/main.c']],
+  ['split -l 10 b.tgz', [], ['split b.tgz src/main', 'split --filter=./e b.tgz']],
+  [
+    'git add -A',
+    ['git add .', 'git add src/a.ts src/b.ts'],
+    ['git add -f .env', 'git add --pathspec-from-file=x'],
+  ],
+  [
+    "git commit -m 'a'",
+    [
+      "git commit -am 'see https://example.org'",
+      "git commit -m \"$(cat <<'X'\n- It's a\nX\n)\"",
+      "git commit -F - <<'X'\na\nX",
+      'git commit -m a -m b',
+    ],
+    ['git commit --amend -m x', 'git commit -nm x', 'git commit --no-verify -m x', 'git push'],
+  ],
+  [
+    'git cherry-pick abc',
+    ['git cherry-pick -x def', 'git cherry-pick --continue'],
+    [
+      'git cherry-pick --strategy=a/b x',
+      'git cherry-pick --strategy a/b x',
+      'git cherry-pick --abort',
+      'git cherry-pick --quit',
+    ],
+  ],
+  [
+    'git rebase main',
+    ['git rebase origin/main', 'git rebase --onto a b', 'git rebase --continue'],
+    [
+      'git rebase -s a/b main',
+      'git rebase -sa/b main',
+      'git rebase --abort',
+      'git rebase --skip',
+      'git rebase -x ./e main',
+      'git rebase --exec=./e main',
+    ],
+  ],
+  [
+    'git merge topic',
+    ['git merge --no-ff other -m x'],
+    [
+      'git merge --abort',
+      'git merge -s a/b x',
+      'git merge -s ours x',
+      'git merge --strategy=a/b x',
+    ],
+  ],
+  [
+    'git branch new',
+    ['git branch other main'],
+    [
+      'git branch -D main',
+      'git branch -d main',
+      'git branch -f main x',
+      'git branch -M main',
+      'git branch --delete main',
+      'git branch --del main',
+    ],
+  ],
+  ['git tag v1', ['git tag -a v2 -m x'], ['git tag -d v1', 'git tag -f v1', 'git tag --delete v1']],
+  ['git gc --quiet', [], ['git gc --prune=now']],
+  ['git stash push -m a', ['git stash push -u src'], ['git stash drop', 'git stash clear']],
+  [
+    'docker compose up -d',
+    ['docker compose up -d web --build'],
+    [
+      'docker compose down',
+      'docker compose up --remove-orphans',
+      'docker compose up -V',
+      'docker compose -f x up',
+    ],
+  ],
+  ['docker compose down', [], ['docker compose down -v']],
+  [
+    'docker compose down -t 3',
+    ['docker compose down'],
+    ['docker compose down -v', 'docker compose down --volumes', 'docker compose down --rmi all'],
+  ],
+  [
+    'docker build -t a .',
+    ['docker build -t b:1 -f x/Dockerfile --no-cache .'],
+    [
+      'docker build --push -t a .',
+      'docker build --secret id=a,src=.env .',
+      'docker build --ssh default .',
+      'docker build --iidfile src/main.c .',
+      'docker build https://example.org/x.git',
+      'docker build --build-arg API_KEY .',
+      'docker build -o src .',
+    ],
+  ],
+  [
+    'kubectl get pods',
+    ['kubectl get pods -n web -o wide', 'kubectl get deploy,svc -A'],
+    [
+      'kubectl get secrets',
+      'kubectl get secret/x -o yaml',
+      'kubectl get pods -o yaml',
+      'kubectl get pods -wo json',
+      'kubectl get pods -oyaml',
+      'kubectl get pods --server=https://x',
+      'kubectl get pods -s x',
+      'kubectl get pods --kubeconfig x',
+      'kubectl get --raw /api',
+      'kubectl delete pod x',
+    ],
+  ],
+  [
+    'kubectl describe pod x',
+    ['kubectl describe pod y -n web'],
+    ['kubectl describe secrets', 'kubectl describe pod --kubeconfig=x'],
+  ],
+  [
+    'protoc -I. a.proto --python_out=out',
+    ['protoc -I. b.proto --python_out=out'],
+    ['protoc --plugin=./x a.proto --python_out=out', 'protoc a.proto --python_out=src'],
+  ],
+  [
+    'npm install lodash',
+    ['npm install -D @types/node react@18'],
+    [
+      'npm install -g x',
+      'npm install ./evil',
+      'npm install https://example.org/x.tgz',
+      'npm install x --registry=http://x',
+      'npm install a/b',
+    ],
+  ],
+  [
+    'pip install requests',
+    ['pip install -r requirements.txt', "pip install 'a>=1' -U"],
+    [
+      'pip install --log src/main.c x',
+      'pip install --target=src x',
+      'pip install --index-url http://x y',
+      'pip install git+https://example.org/x',
+      'pip install --python ./x y',
+    ],
+  ],
+  ['mkdir -p out/a', ['mkdir b'], ['rmdir b']],
+  ['cp b.tgz out', ['cp -r src out'], ['cp b.tgz .git/config', 'cp b.tgz ~/.bashrc']],
+  // What stands in the line beside it has a rule of its own.
+  [
+    'cd src && pytest -q && git add .',
+    ['pytest -x; git add a'],
+    ['pytest --basetemp=a && git add .'],
+  ],
+])('%s, allowed always, covers its like and no more', async (approved, everyday, harmful) => {
+  const { permissionRules, isAllowed } = await allowAlways(approved);
+  const covered = await Promise.all(
+    [approved, ...everyday].map(async line => [line, await isAllowed(line)]),
+  );
+  const wrong = await Promise.all(harmful.map(async line => [line, await isAllowed(line)]));
+  expect(permissionRules).not.toEqual([]);
+  expect(covered.filter(([, isCovered]) => !isCovered).map(([line]) => line)).toEqual([]);
+  expect(wrong.filter(([, isCovered]) => isCovered).map(([line]) => line)).toEqual([]);
+});
+
+test.each(['make test', 'pip install', 'npm install', 'gcc', 'kubectl get', 'docker build'])(
+  'long words behind %s are judged in no time',
+  name => {
+    const start = getCpuTime();
+    for (const piece of ['a', 'a/', 'a=', '-o', 'a.']) {
+      coversUsualCall(name, `${name} X=${piece.repeat(10_000)}!`, home.project);
+      coversUsualCall(name, `${name} ${`-${piece} `.repeat(2_000)}!`, home.project);
+    }
+    expect(getCpuTime() - start).toBeLessThan(10_000);
+  },
+);

@@ -1,0 +1,154 @@
+/**
+ * Rules such as `Bash(pytest …)`, which an answer that allows always keeps. They cover a program as it
+ * is used every day, and not all that its options can do.
+ */
+import { describeFileNames } from '../shell/commands/commandSafety.ts';
+import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
+import { stripQuoting } from '../shell/commands/shellTokens.ts';
+import { readLineVariables, readShellWord, type ShellWord } from '../shell/commands/shellWord.ts';
+import { matchOption, readOperands } from '../shell/commands/simpleCommandSafety.ts';
+import { USUAL_MARK } from './ruleParser.ts';
+import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
+
+/** The rule for a command and its like. Nothing when only one for exactly this command will do. */
+export function suggestUsualRule(command: string, directory: string): string | undefined {
+  const call = readCall(command, directory);
+  if (!call) return undefined;
+  const { name, args } = call;
+  if (args.length === 0) return undefined;
+  const texts = args.map(({ value }) => value);
+  const named = findNamedOptions(call.usual, texts);
+  if (named.some(words => words.some(word => !/^[\w./=+,:@-]+$/.test(word)))) return undefined;
+  const rule = [name, ...named.flat()].join(' ');
+  return coversUsualCall(rule, command, directory) ? `${rule} ${USUAL_MARK}` : undefined;
+}
+
+/** `rule` is the text in front of the mark. Without a directory, any file may lie in it. */
+export function coversUsualCall(
+  rule: string,
+  command: string,
+  directory: string | undefined,
+): boolean {
+  const call = readCall(command, directory);
+  if (!call || (rule !== call.name && !rule.startsWith(`${call.name} `))) return false;
+  const required = rule.slice(call.name.length).split(' ').filter(Boolean);
+  let args: readonly ShellWord[] | undefined = call.args;
+  for (const words of groupOptions(required)) args = args && withoutWords(args, words);
+  return args !== undefined && isUsual(call.usual, args);
+}
+
+/** Whatever their options are, these do no more than the name says: `mkdir *`. */
+export function isPlainRule(rule: string): boolean {
+  return /^(?:cp|echo|ln|mkdir|mv|rmdir|tee|touch) \*$/.test(rule);
+}
+
+interface Call {
+  /** The words that a rule begins with, such as `npx vitest` or `git commit`. */
+  name: string;
+  usual: UsualCalls;
+  args: readonly ShellWord[];
+}
+
+function readCall(command: string, directory: string | undefined): Call | undefined {
+  const commands = readSimpleCommands(command.replace(/\$\(nproc\)/g, '8'));
+  if (commands?.length !== 1) return undefined;
+  const written = commands[0]!.words;
+  const words = written.slice(written.findIndex(word => !isEnvAssignmentToken(word)));
+  const plain = words.map(stripQuoting);
+  const runner = CALLED_CHECKER.exec(plain.join(' '))?.[1]?.split(' ').length ?? 0;
+  const variables = readLineVariables(commands, describeFileNames(commands, directory));
+  const program = normalizeExecutableName(plain[runner] ?? '');
+  for (let length = MOST_WORDS; length > 0; length--) {
+    const end = runner + length;
+    const usual = getUsualCalls([program, ...plain.slice(runner + 1, end)].join(' '));
+    if (!usual || end > words.length || plain.slice(0, end).some(it => it.includes(' '))) continue;
+    const args = words.slice(end).map(word => readShellWord(word, variables));
+    return { name: plain.slice(0, end).join(' '), usual, args: spellOutLetters(program, args) };
+  }
+  return undefined;
+}
+
+/** As in `docker compose up`. */
+const MOST_WORDS = 3;
+
+/** `npx vitest run a.test.ts` is asked about like `vitest run a.test.ts`: once, and not for each file. */
+const CALLED_CHECKER =
+  /^((?:\S*\/)?python[\d.]* -m|npx|bunx|pnpm(?: exec)?|yarn|(?:uv|poetry|pipenv) run|bundle exec) (?:black|eslint|flake8|isort|jest|mypy|playwright|prettier|pylint|pyright|pytest|rspec|rubocop|ruff|tsc|unittest|vitest)(?: |$)/;
+
+/** `tar xzf a.tgz` is `tar -xz -f a.tgz`. */
+function spellOutLetters(program: string, args: readonly ShellWord[]): readonly ShellWord[] {
+  const [first, ...rest] = args;
+  if (program !== 'tar' || !first || !/^[a-zA-Z]+$/.test(first.value)) return args;
+  const letters = first.value.replace('f', '');
+  const value = `-${letters}${letters === first.value ? '' : 'f'}`;
+  return [{ ...first, value }, ...rest];
+}
+
+/** What a rule has to name, since it makes another command of it. Each with its value. */
+function findNamedOptions({ more = '', less = '' }: UsualCalls, words: readonly string[]) {
+  const known = `${more} ${less}`.split(' ').filter(Boolean);
+  const options = words.slice(0, words.indexOf('--') >>> 0);
+  return options.flatMap((word, index) => {
+    if (known.includes(word)) return [[word]];
+    if (known.includes(`${word}=`)) return [options.slice(index, index + 2)];
+    return known.includes(/^[^=]*=/.exec(word)?.[0] ?? '') ? [[word]] : [];
+  });
+}
+
+/** An option and the value behind it stand side by side in the command, too. */
+function groupOptions(words: readonly string[]): string[][] {
+  const groups: string[][] = [];
+  for (const word of words) {
+    if (word.startsWith('-') || groups.length === 0) groups.push([word]);
+    else groups.at(-1)!.push(word);
+  }
+  return groups;
+}
+
+/** Nothing when they do not stand there. */
+function withoutWords(args: readonly ShellWord[], words: readonly string[]) {
+  const start = args.findIndex((_, index) =>
+    words.every((word, offset) => args[index + offset]?.value === word),
+  );
+  return start < 0 ? undefined : args.toSpliced(start, words.length);
+}
+
+function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
+  if (args.length === 1 && /^--(?:help|version)$/.test(args[0]!.value)) return true;
+  const end = args.findIndex(({ value }) => value === '--');
+  const own = end < 0 ? args : args.slice(0, end);
+  const others = end < 0 ? [] : args.slice(end + 1);
+  if (usual.behind ? !isUsual(usual.behind, others) : others.some(mayBeOption)) return false;
+  if (args.some(({ isUnsafe }) => isUnsafe)) return false;
+  if (usual.unusual?.test(` ${args.map(({ value }) => value).join(' ')} `)) return false;
+  // The parser leaves out the dash of `git commit -F - <<X`.
+  const given = end < 0 && needsValue(usual, own.at(-1)) ? [...own, PLAIN_VALUE] : own;
+  const rest = given
+    .map((word, index) => (isQuotedValue(usual, given[index - 1], word) ? PLAIN_VALUE : word))
+    .filter(({ value }) => !usual.words?.test(value));
+  const operands = readOperands(usual, rest);
+  return operands?.every(({ value }) => (usual.operands ?? ANY_FILE).test(value)) ?? false;
+}
+
+/** Behind `-m`, also `"$(cat <<'X' …)"` is a message, whatever it begins with. What runs in there is judged by itself. */
+function isQuotedValue(usual: UsualCalls, option: ShellWord | undefined, word: ShellWord): boolean {
+  return (
+    needsValue(usual, option) && word.value.includes('\0') && !word.mayVanish && !word.mayBeSeveral
+  );
+}
+
+function needsValue(usual: UsualCalls, option: ShellWord | undefined): boolean {
+  return (
+    option?.value.startsWith('-') === true && matchOption(usual, option.value) === 'needs-value'
+  );
+}
+
+const PLAIN_VALUE = readShellWord('x');
+
+/** Of `@file`, many programs read further options. */
+const ANY_FILE = /^(?!@[\w./])/;
+
+function mayBeOption(word: ShellWord): boolean {
+  return word.mayBeOption || word.value.startsWith('-');
+}

@@ -1,0 +1,459 @@
+/**
+ * What an answer that allows a program "always" covers beside the very line: the options of everyday
+ * use. None of them deletes, writes to a place of its own choice, sends anything or starts another
+ * program. An option that is missing here makes the user decide, so a list may be too short but
+ * never too long.
+ */
+import { GIT_SUBCOMMANDS, type ReadingCommand } from '../shell/commands/commandSafetyTables.ts';
+
+/** `short` and `long` are written as for commands that only read. */
+export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'allowsNumber'> {
+  /** Options with a form of their own, each as a whole word. */
+  words?: RegExp;
+  /** They make more of the command, as `--fix` does. Only a rule that names them covers them. `=` ends one with a value. */
+  more?: string;
+  /** They make less of it, as `--check` does. Where they stood in the approved line, the rule demands them. */
+  less?: string;
+  /** What each of the other words must be. */
+  operands?: RegExp;
+  /** With this in all of its words, each with a blank in front, the call is none of the usual ones. */
+  unusual?: RegExp;
+  /** Behind `--` stand the words of another program. Without this they may hold no option. */
+  behind?: UsualCalls;
+}
+
+const PYTEST: UsualCalls = {
+  short: 'vqxslhk:m:n:p:r:W:',
+  long:
+    'asyncio-mode= benchmark-only benchmark-skip capture= co collect-only color= cov? cov-report= deselect= ' +
+    'disable-warnings disable-pytest-warnings dist= doctest-modules durations= durations-min= ' +
+    'exitfirst failed-first ff fixtures full-trace ignore= ignore-glob= import-mode= last-failed lf ' +
+    'log-cli-level= log-level= markers maxfail= new-first nf no-cov no-header no-migrations ' +
+    'no-summary numprocesses= pyargs quiet randomly-seed= reruns= reruns-delay= reuse-db runxfail ' +
+    'setup-show showlocals stepwise strict-config strict-markers sw tb= timeout= verbose',
+  more: '--junitxml= --junit-xml= --snapshot-update',
+  // Behind a colon stands where the report goes.
+  unusual: / --cov-report[= ](?!(?:term|term-missing|html|xml|json)(?::skip-covered)? )/,
+};
+
+const TEST_OPTIONS =
+  'bail? changed? ci? color colors coverage? detectOpenHandles exclude= expand fileParallelism? ' +
+  'forceExit globals grep= hideSkippedTests hookTimeout= invert isolate? json lastCommit listTests ' +
+  'logHeapUsage maxWorkers= max-failures= minWorkers= mode= no-cache no-color no-coverage ' +
+  'no-file-parallelism no-isolate noStackTrace onlyChanged onlyFailures passWithNoTests pool= project= ' +
+  'related reporter= reporters= retries= retry= run runInBand runTestsByPath selectProjects= shard= ' +
+  'showConfig silent? slowTestThreshold= testNamePattern= testPathPattern= testPathPatterns= ' +
+  'testPathIgnorePatterns= testTimeout= timeout= typecheck? verbose watch? watchAll? workers=';
+/** For `vitest` and `jest`: no option of the one means harm to the other. */
+const JS_TESTS: UsualCalls = {
+  short: 'bit:w:',
+  long: `${TEST_OPTIONS} config= environment= env= findRelatedTests collectCoverage collectCoverageFrom= coverageReporters=`,
+  words:
+    /^--(?:coverage\.(?:all|enabled|exclude|include|provider|reporter)|poolOptions\.[\w.]+|sequence\.\w+|browser\.(?:enabled|headless|name))(?:=[\w./*{},-]*)?$/,
+  more: '-u --update --updateSnapshot --outputFile=',
+  operands: /^(?!init$)/,
+};
+const MOCHA: UsualCalls = {
+  short: 'bcg:f:it:R:w',
+  long: 'bail check-leaks color exit extension= fgrep= forbid-only full-trace grep= invert jobs= no-color parallel recursive reporter= retries= slow= sort spec= timeout= watch',
+};
+const PLAYWRIGHT: UsualCalls = {
+  short: 'g:j:x',
+  long: 'config= forbid-only fully-parallel global-timeout= grep= grep-invert= headed last-failed list max-failures= no-deps pass-with-no-tests project= quiet repeat-each= reporter= retries= shard= timeout= trace= workers=',
+  more: '-u --update-snapshots',
+};
+
+/** What is handed to a script for tests goes to one of them, with and without `--`. */
+const TEST_SCRIPT: UsualCalls = {
+  ...JS_TESTS,
+  short: 'bist:w:',
+  long: `${JS_TESTS.long} prefix= workspace= workspaces`,
+  behind: JS_TESTS,
+};
+
+const TSC: UsualCalls = {
+  short: 'p:w',
+  long:
+    'allowJs checkJs diagnostics extendedDiagnostics incremental? jsx= lib= listFiles module= ' +
+    'moduleResolution= noEmit noErrorTruncation noImplicitAny noUnusedLocals noUnusedParameters ' +
+    'pretty? project= showConfig skipLibCheck? strict? target= traceResolution types= watch',
+  more: '-b --build',
+  less: '--noEmit --showConfig',
+};
+
+const ESLINT: UsualCalls = {
+  short: 'c:f:',
+  long:
+    'cache cache-strategy= color config= debug env= ext= format= ignore-pattern= max-warnings= ' +
+    'no-color no-error-on-unmatched-pattern no-eslintrc no-ignore no-warn-ignored quiet ' +
+    'report-unused-disable-directives rule=',
+  more: '--fix',
+};
+
+const MYPY: UsualCalls = {
+  short: 'm:p:v',
+  long:
+    'allow-redefinition check-untyped-defs config-file= disallow-untyped-defs disable-error-code= ' +
+    'enable-error-code= exclude= explicit-package-bases follow-imports= hide-error-context ' +
+    'ignore-missing-imports implicit-optional module= namespace-packages no-color-output ' +
+    'no-error-summary no-incremental package= platform= pretty python-version= ' +
+    'show-column-numbers show-error-codes show-error-context show-traceback strict strict-optional ' +
+    'verbose warn-return-any warn-unreachable warn-unused-ignores',
+};
+
+const CARGO_SHORT = 'F:j:p:qrv';
+const CARGO_LONG =
+  'all all-features all-targets bench= benches bin= bins color= doc example= examples exclude= ' +
+  'features= frozen jobs= keep-going lib locked message-format= no-default-features no-fail-fast ' +
+  'no-run offline package= profile= quiet release target= test= tests verbose workspace';
+const CARGO: UsualCalls = { short: CARGO_SHORT, long: CARGO_LONG };
+const CARGO_TEST: UsualCalls = {
+  ...CARGO,
+  behind: {
+    short: 'q',
+    long: 'color= exact format= ignored include-ignored list nocapture no-capture quiet show-output skip= test-threads=',
+  },
+};
+
+/** Also behind two dashes. A value may stand in the next word. */
+const GO_BUILD_WORDS = 'a|n|v|x|p|race|trimpath|tags|mod';
+const GO_TEST: UsualCalls = {
+  words: new RegExp(
+    `^--?(?:${GO_BUILD_WORDS}|bench|benchmem|benchtime|count|cover|covermode|coverpkg|cpu|failfast|fullpath|json|list|parallel|run|short|shuffle|skip|timeout|vet)(?:=.*)?$|^--?coverprofile=\\w[\\w.-]*\\.(?:out|txt|cov)$`,
+    's',
+  ),
+  more: '-o= -coverprofile=',
+};
+
+const COMPILER: UsualCalls = {
+  words:
+    /^-(?:W(?!l,|p,|a,)[\w=+.-]*|[gm][\w+-]*(?:=[\w+,-]+)?|f[\w-]+|f(?:sanitize|visibility|diagnostics-color)=[\w,-]+|O\w*|std=[\w+]+|[cSEvwIDULlo]|[IDULl].+|o[^/~.-].*|pthread|pipe|pedantic(?:-errors)?|ansi|static|shared|MM?D?|MP)$/s,
+  // Over sources, to another place, or among what programs obey.
+  unusual:
+    / -o ?(?:[/~]|\.(?!\/\w)|\S*\/\.|\S*\.(?:c|cc|cpp|cxx|h|hpp|go|java|js|json|md|mjs|py|rs|sh|toml|ts|txt|ya?ml) |(?:\S*\/)?[A-Z]\w* )/,
+};
+
+const NPM_PACKAGE = /^(?:@[\w.-]+\/)?[\w][\w.-]*(?:@[\w.^~<>=*-]+)?$/;
+const NPM_INSTALL: UsualCalls = {
+  short: 'BDEOPS',
+  long:
+    'dev exact frozen-lockfile ignore-scripts include= legacy-peer-deps no-audit no-fund ' +
+    'no-package-lock no-save offline omit= optional prefer-offline prod production save save-dev ' +
+    'save-exact save-optional save-peer silent verbose workspace=',
+  operands: NPM_PACKAGE,
+};
+const PIP_INSTALL: UsualCalls = {
+  short: 'c:e:qr:Uv',
+  long: 'constraint= disable-pip-version-check editable= no-build-isolation no-cache-dir no-deps pre quiet requirement= upgrade verbose',
+  operands: /^(?:\.(?:\[[\w,-]+\])?|\w[\w.-]*(?:\[[\w,-]+\])?(?:[=<>~!]=?[\w.,*<>=!~]+)?)$/,
+  unusual: /:\/\/|@/,
+};
+
+const SECRETS = /secret|:\/\//i;
+const KUBECTL_GET: UsualCalls = {
+  short: 'Al:n:o:w',
+  long: 'all-namespaces field-selector= namespace= no-headers output= selector= show-kind show-labels sort-by= watch',
+  // In other formats stand the environments of containers, with their keys.
+  unusual: new RegExp(`${SECRETS.source}| (?:-\\w*o|--output)(?![ =]?(?:wide|name) )`, 'i'),
+};
+
+const ONLY_OPERANDS: UsualCalls = {};
+
+const GIT_CHANGES = 'autostash no-autostash quiet verbose no-edit signoff no-gpg-sign continue';
+
+/** By the words that a rule names. The longest that begins a command counts. */
+const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
+  Object.entries<UsualCalls>({
+    // Tests.
+    ava: {
+      short: 'm:svT:wc:',
+      long: 'concurrency= fail-fast match= serial timeout= verbose watch',
+    },
+    ctest: {
+      short: 'C:E:L:R:j:QVN',
+      long: 'build-config= exclude-regex= extra-verbose label-regex= output-on-failure parallel= progress quiet repeat= rerun-failed schedule-random stop-on-failure test-dir= tests-regex= timeout= verbose',
+    },
+    'cypress run': {
+      short: 'b:eqs:',
+      long: 'browser= component e2e headed headless port= quiet spec=',
+    },
+    jest: JS_TESTS,
+    mocha: MOCHA,
+    phpunit: {
+      short: 'v',
+      long: 'colors? debug exclude-group= filter= group= no-coverage stop-on-error stop-on-failure testdox testsuite= verbose',
+    },
+    'playwright test': PLAYWRIGHT,
+    pytest: PYTEST,
+    rspec: {
+      short: 'be:f:t:',
+      long: 'backtrace color example= fail-fast? format= next-failure no-color only-failures order= seed= tag=',
+    },
+    tox: { short: 'e:pqv', long: 'parallel?' },
+    unittest: { short: 'bcfk:qv', long: 'buffer failfast locals quiet verbose' },
+    vitest: JS_TESTS,
+
+    // Checks.
+    'biome check': {
+      long: 'colors= max-diagnostics= staged changed',
+      more: '--write --fix --unsafe',
+    },
+    'biome format': { long: 'colors= staged changed', more: '--write --fix' },
+    'biome lint': {
+      long: 'colors= max-diagnostics= staged changed',
+      more: '--write --fix --unsafe',
+    },
+    black: {
+      short: 'l:qSt:v',
+      long: 'check color diff exclude= fast include= line-length= no-color preview quiet safe skip-string-normalization target-version= verbose',
+      less: '--check --diff',
+    },
+    'clang-format': { short: 'n', long: 'dry-run style= verbose Werror', more: '-i' },
+    eslint: ESLINT,
+    flake8: {
+      short: 'qv',
+      long: 'count exclude= extend-ignore= ignore= max-complexity= max-line-length= per-file-ignores= select= show-source statistics',
+    },
+    gofmt: { short: 'dels', more: '-w' },
+    'golangci-lint run': {
+      short: 'D:E:v',
+      long: 'disable= disable-all enable= enable-all fast new new-from-rev= timeout= verbose',
+      more: '--fix',
+    },
+    hadolint: { short: 'f:', long: 'failure-threshold= format= ignore= no-color' },
+    isort: {
+      short: 'cqv',
+      long: 'check check-only diff line-length= profile= quiet verbose',
+      less: '-c --check --check-only --diff',
+    },
+    mypy: MYPY,
+    prettier: {
+      short: 'cl',
+      long: 'check config= ignore-path= ignore-unknown list-different log-level= loglevel= no-color no-config no-error-on-unmatched-pattern parser= print-width= single-quote tab-width=',
+      more: '-w --write',
+    },
+    'phpstan analyse': { short: 'l:v', long: 'level= memory-limit= no-progress' },
+    pylint: {
+      short: 'd:Ef:j:rs:v',
+      long: 'disable= enable= errors-only ignore= jobs= max-line-length= output-format= rcfile= score= verbose',
+    },
+    pyright: {
+      short: 'p:',
+      long: 'level= outputjson project= pythonversion= stats verbose warnings',
+    },
+    rubocop: {
+      short: 'f:lx',
+      long: 'color format= lint no-color only= parallel',
+      more: '-a -A --autocorrect --autocorrect-all',
+    },
+    'ruff check': {
+      short: 'nqv',
+      long: 'config= diff exclude= extend-select= ignore= line-length= no-cache no-fix output-format= preview quiet select= show-fixes statistics target-version= verbose',
+      more: '--fix --unsafe-fixes',
+      // In place of a file it may hold settings.
+      unusual: / --config[ =][^ =]+=/,
+    },
+    'ruff format': {
+      short: 'nqv',
+      long: 'check config= diff exclude= line-length= preview quiet target-version= verbose',
+      less: '--check --diff',
+      // In place of a file it may hold settings.
+      unusual: / --config[ =][^ =]+=/,
+    },
+    rustfmt: { long: 'check color= edition= quiet verbose', less: '--check' },
+    shellcheck: { short: 'axe:f:i:o:s:S:', long: 'exclude= format= severity= shell=' },
+    shfmt: { short: 'dlsi:', long: 'diff list simplify', more: '-w --write' },
+    stylelint: { short: 'f:q', long: 'config= formatter= quiet max-warnings=', more: '--fix' },
+    tsc: TSC,
+    yamllint: { short: 'd:f:s', long: 'format= strict' },
+
+    // Builds.
+    'cargo add': {
+      short: 'F:p:',
+      long: 'build dev features= no-default-features optional',
+      operands: /^\w[\w@.^~=-]*$/,
+    },
+    'cargo bench': CARGO_TEST,
+    'cargo build': CARGO,
+    'cargo check': CARGO,
+    'cargo clippy': {
+      ...CARGO,
+      long: `${CARGO_LONG} no-deps`,
+      more: '--fix',
+      behind: { short: 'A:D:W:' },
+    },
+    'cargo doc': { ...CARGO, long: `${CARGO_LONG} no-deps document-private-items` },
+    'cargo fmt': {
+      short: 'p:qv',
+      long: 'all check package= quiet verbose',
+      less: '--check',
+    },
+    'cargo nextest run': {
+      short: `${CARGO_SHORT}E:`,
+      long: `${CARGO_LONG} no-capture retries= run-ignored=`,
+    },
+    'cargo test': CARGO_TEST,
+    'cmake --build': {
+      short: 'j:t:v',
+      long: 'config= parallel? target= verbose',
+      unusual: /(?:clean|install|package|publish)/,
+    },
+    'go build': { words: new RegExp(`^--?(?:${GO_BUILD_WORDS})(?:=.*)?$`, 's'), more: '-o=' },
+    'go fmt': { words: /^-[nx]$/ },
+    'go test': GO_TEST,
+    'go vet': { words: new RegExp(`^--?(?:${GO_BUILD_WORDS}|json)(?:=.*)?$`, 's') },
+    javac: {
+      words: /^-(?:d|cp|classpath|encoding|g|nowarn|parameters|Xlint(?::[\w,-]+)?)$|^--release$/,
+    },
+    latexmk: {
+      words: /^-(?:pdf|xelatex|lualatex|quiet|silent|f|g|halt-on-error|interaction=\w+)$/,
+    },
+    make: {
+      short: 'Bj:knsw',
+      long: 'always-make dry-run jobs? keep-going no-print-directory quiet silent',
+      // Another target is another task. A value may name a place in the project.
+      operands: /^[A-Za-z_]\w*=(?:\w[\w.,:+-]*(?:\/\w[\w.,:+-]*)*\/?)?$/,
+    },
+    'next build': { long: 'debug no-lint profile turbo turbopack' },
+    'next dev': { short: 'p:', long: 'port= turbo turbopack' },
+    ninja: { short: 'C:j:k:nv', operands: /^(?!.*(?:clean|install))/ },
+    pdflatex: {
+      words: /^--?(?:interaction=\w+|halt-on-error|file-line-error|synctex=\d|draftmode)$/,
+    },
+    protoc: {
+      short: 'I:',
+      long: 'proto_path=',
+      more: '--cpp_out= --java_out= --python_out= --pyi_out=',
+    },
+    rollup: { short: 'cw', long: 'config silent watch' },
+    'vite build': { short: 'm:', long: 'mode= logLevel= minify? sourcemap?' },
+
+    webpack: { short: 'c:w', long: 'config= mode= no-color progress watch' },
+
+    // Packages.
+    ...Object.fromEntries(
+      [
+        'npm install',
+        'npm i',
+        'npm add',
+        'npm ci',
+        'pnpm add',
+        'pnpm install',
+        'yarn add',
+        'yarn install',
+      ].map(name => [name, NPM_INSTALL]),
+    ),
+    'pip install': PIP_INSTALL,
+    'pip3 install': PIP_INSTALL,
+
+    // Files. `tar xzf`, `tar -xzf` and `tar --extract` are read alike.
+    gunzip: { short: 'cklqtv' },
+    gzip: { short: 'cklqtv', long: 'best fast keep stdout', allowsNumber: true },
+    install: { short: 'Ddm:pv', long: 'directory mode=' },
+    patch: {
+      short: 'bEfi:lNp:stu',
+      long: 'dry-run forward ignore-whitespace input= quiet silent strip= verbose',
+      more: '-R --reverse',
+    },
+    // Without it, `sed` writes only where its script says so.
+    'sed -i': {
+      short: 'e:Enrsuz',
+      long: 'expression= null-data quiet regexp-extended separate silent',
+    },
+    tar: {
+      short: 'C:f:I:jJkmOptvxzZ',
+      long:
+        'auto-compress bzip2 directory= exclude= extract file= get gunzip gzip keep-newer-files ' +
+        'keep-old-files list no-same-owner no-same-permissions skip-old-files strip-components= ' +
+        'to-stdout touch verbose wildcards xz zstd',
+    },
+    unzip: { short: 'd:jLnqv', more: '-o -oq -qo' },
+    xz: { short: 'cklqtv', long: 'keep stdout', allowsNumber: true },
+    yq: { short: 'Cejno:Pp:r', long: 'indent= input-format= output-format=', more: '-i --inplace' },
+
+    // Repositories.
+    'git add': {
+      short: 'AnNuv',
+      long: 'all dry-run intent-to-add update verbose',
+      more: '-f --force',
+    },
+    'git apply': {
+      short: 'p:v3',
+      long: '3way cached check ignore-space-change ignore-whitespace index recount stat whitespace=',
+      more: '-R --reverse',
+    },
+    'git branch': { short: 'qtu:v', long: 'no-track quiet set-upstream-to= track?' },
+    'git cherry-pick': {
+      short: 'em:nsxX:',
+      long: `${GIT_CHANGES} allow-empty ff keep-redundant-commits mainline= no-commit strategy-option=`,
+    },
+    'git commit': {
+      short: 'aF:im:oqsuv',
+      long: `${GIT_CHANGES} all allow-empty allow-empty-message author= cleanup= date= dry-run file= fixup= include message= only short squash= status trailer=`,
+      more: '-n --amend --no-verify',
+    },
+    'git merge': {
+      short: 'm:nqvX:',
+      long: `${GIT_CHANGES} commit ff ff-only log? message= no-commit no-ff no-stat squash stat strategy-option=`,
+    },
+    'git mv': { short: 'knv' },
+    'git rebase': {
+      short: 'qvX:',
+      long: `${GIT_CHANGES} autosquash keep-base no-stat onto= rebase-merges? stat strategy-option= update-refs`,
+    },
+    'git revert': { short: 'em:ns', long: `${GIT_CHANGES} mainline= no-commit strategy-option=` },
+    'git stash apply': { short: 'q', long: 'index quiet' },
+    'git stash pop': { short: 'q', long: 'index quiet' },
+    'git stash push': {
+      short: 'km:qSu',
+      long: 'include-untracked keep-index message= quiet staged',
+    },
+    'git tag': { short: 'am:', long: 'annotate message=' },
+    ...Object.fromEntries(
+      'blame diff grep log ls-files ls-tree merge-base rev-list rev-parse shortlog show show-ref status'
+        .split(' ')
+        .map(name => [`git ${name}`, GIT_SUBCOMMANDS.get(name)!]),
+    ),
+
+    // Containers and clusters.
+    'docker build': {
+      short: 'f:qt:',
+      long: 'build-arg= file= label= load no-cache platform= progress= pull quiet tag= target=',
+      // Without a value, an argument takes that of the environment. The folder may be an address.
+      unusual: /:\/\/| (?:git@|github\.com\/)| --build-arg[ =](?!\w+=)/,
+    },
+    'docker compose build': { short: 'q', long: 'no-cache progress= pull quiet' },
+    'docker compose down': { short: 't:', long: 'timeout=' },
+    'docker compose logs': {
+      short: 'fn:t',
+      long: 'follow no-color no-log-prefix since= tail= timestamps',
+    },
+    'docker compose ps': { short: 'aq', long: 'all quiet services' },
+    'docker compose up': {
+      short: 'dt:',
+      long: 'build detach force-recreate no-build no-deps no-recreate quiet-pull timeout= wait',
+    },
+    'kubectl describe': { short: 'l:n:', long: 'namespace= selector=', unusual: SECRETS },
+    'kubectl get': KUBECTL_GET,
+    'kubectl logs': {
+      short: 'c:fl:n:p',
+      long: 'container= follow namespace= previous selector= since= tail= timestamps',
+    },
+    'terraform fmt': { words: /^-(?:check|diff|recursive)$/ },
+    'terraform plan': { words: /^-(?:compact-warnings|detailed-exitcode|input=false|no-color)$/ },
+    'terraform validate': { words: /^-(?:json|no-color)$/ },
+  }),
+);
+
+/** In the order in which they are tried. */
+const USUAL_SCRIPTS: ReadonlyArray<readonly [RegExp, UsualCalls]> = [
+  [/^(?:npm|pnpm|yarn) (?:run )?(?:t|test|tests|unit)(?::[\w:-]+)?$/, TEST_SCRIPT],
+  [/^(?:npm|pnpm|yarn) (?:run )?(?:lint|typecheck|type-check)(?::[\w:-]+)?$/, ONLY_OPERANDS],
+  [/^make (?!-)[\w.:-]+$/, USUAL_CALLS.get('make')!],
+];
+
+/** `words` are separated by blanks, the program without its folder. */
+export function getUsualCalls(words: string): UsualCalls | undefined {
+  if (/^(?:cc|c\+\+|gcc|g\+\+|clang|clang\+\+)$/.test(words)) return COMPILER;
+  return USUAL_CALLS.get(words) ?? USUAL_SCRIPTS.find(([pattern]) => pattern.test(words))?.[1];
+}
