@@ -124,6 +124,7 @@ describe('parseJsoncObject', () => {
     ['{ "a": yes }', false],
     ['{ "a": 1 }}', false],
     ['[1]', false],
+    [`${'{"a":'.repeat(5_000)}1${'}'.repeat(5_000)}`, false],
   ])('tells whether %j was cut off: %s', (text, isCutOff) => {
     const parse = () => parseJsoncObject(text);
     expect(parse).toThrow(JsoncParseError);

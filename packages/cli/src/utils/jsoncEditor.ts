@@ -38,6 +38,10 @@ export class JsoncParseError extends Error {
 /** Of a repeated key the last occurrence counts, as for every reader of JSON. */
 export function parseJsoncObject(text: string): JsonRecord {
   const content = withoutByteOrderMark(text);
+  const tooDeep = findTooDeepPlace(content);
+  if (tooDeep !== undefined) {
+    throw new JsoncParseError(`Nested too deeply at offset ${tooDeep}`, tooDeep, false);
+  }
   const errors: ParseError[] = [];
   const root = parseTree(content, errors, PARSE_OPTIONS);
   const [error] = errors;
@@ -55,6 +59,19 @@ export function parseJsoncObject(text: string): JsonRecord {
   }
   return objectOf(root);
 }
+
+/** The parser calls itself for each level, and so do all that read the result. A project may bring 5,000. */
+function findTooDeepPlace(content: string): number | undefined {
+  let depth = 0;
+  for (const { 0: sign, index } of content.matchAll(/"(?:[^"\\\n]|\\.)*"|[[\]{}]/g)) {
+    if (sign === '[' || sign === '{') depth++;
+    else if (sign === ']' || sign === '}') depth--;
+    if (depth > MAX_DEPTH) return index;
+  }
+  return undefined;
+}
+
+const MAX_DEPTH = 200;
 
 /** After a crash a file may also hold nothing but zero bytes. */
 function isCutOffAt(content: string, error: ParseError): boolean {

@@ -534,6 +534,9 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ deny: ['Read(./secrets/**)'] }, 'cat src/in/../secrets/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat *.md', 'default'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat secret[[=s=]]/k', 'deny'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat secret[s\\]]/k', 'deny'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat secret[\\!s]/k', 'deny'],
+  [{ deny: ['Read(./secrets/**)'] }, "cat secret[z'-'s]/k", 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, '# <<X\ncat secrets/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat < secrets/k', 'deny'],
   [{ allow: ['Bash(cat *)'], deny: ['Read(./x)'] }, 'cat $(echo secrets/k)', 'ask'],
@@ -1120,6 +1123,25 @@ test.each([
   mkdirSync(join(project, 'unpacked'), { recursive: true });
   writeFileSync(join(project, 'unpacked/.lsp.json'), '{}');
   expect(await judge({ allow: ['Bash(cp *)'] }, command)).toBe(decision);
+});
+
+test.each([
+  'cat [b]+c.k??',
+  'cat "(d)".k*',
+  'cat "~e".k*',
+  "cat '{g'*",
+  'cat ?.k??',
+  "grep -r --include='[b]+c.???' k .",
+  "find . -name '(d).k??' -exec cat {} +",
+])('a denied file with an odd name is found: %s', async command => {
+  const odd = join(project, 'odd');
+  mkdirSync(odd, { recursive: true });
+  for (const name of ['b+c', '(d)', '~e', '{g', '😀']) {
+    writeFileSync(join(odd, `${name}.key`), 'k');
+  }
+  const call = { toolName: 'run_shell_command', command, cwd: odd };
+  const decision = await createManager({ deny: ['Read(**/*.key)'] }).evaluate(call);
+  expect(['ask', 'deny']).toContain(decision);
 });
 
 test('a name longer than the system allows is that of no file', async () => {

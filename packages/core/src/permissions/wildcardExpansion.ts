@@ -47,12 +47,23 @@ function findMatches(pattern: string): string[] | undefined {
 
 function findNames(folder: string, segment: string): string[] {
   try {
-    const matches = createGlobMatcher(segment, { nonegate: true, windows: false });
-    const names = readdirSync(folder || '/').filter(name => matches(name));
+    const matches = createNameTest(segment);
+    const names = readdirSync(folder || '/').filter(matches);
     return mayMeanParent(segment) ? ['..', ...names] : names;
   } catch {
     return [];
   }
+}
+
+/**
+ * Whether a shell may put a name in the place of the pattern. Quoted brackets stand for themselves, and of other
+ * letters than those of English a `?` may be a part only.
+ */
+function createNameTest(pattern: string): (name: string) => boolean {
+  const options = { nonegate: true, windows: false };
+  const matches = createGlobMatcher(pattern, options);
+  const mayMatch = createGlobMatcher(pattern.replace(/\[.*\]|\?/gs, '*'), options);
+  return name => matches(name) || (/[[\]]|[^\0-\x7f]/.test(name) && mayMatch(name));
 }
 
 /** Bytes that are no text stand there as a replacement character, and under that name there is no such file. */

@@ -24,6 +24,8 @@ test.each([
 test('marks at the end belong to the sentence unless a file has them in its name', () => {
   expect(getMentionTargets('src/a.ts).')).toEqual(['src/a.ts).', 'src/a.ts)', 'src/a.ts']);
   expect(getMentionTargets('odd\\)')).toEqual(['odd)']);
+  expect(getMentionTargets(`a.ts${')'.repeat(100_000)}`)).toHaveLength(11);
+  expect(getMentionTargets(`a.ts${')'.repeat(100_000)}`).at(-1)).toBe('a.ts');
 });
 
 test.each([

@@ -34,12 +34,16 @@ export function findMentions(text: string): Mention[] {
  */
 export function getMentionTargets(raw: string): string[] {
   const forms = [raw];
-  for (let form = raw; TRAILING_MARK.test(form); ) {
-    form = form.replace(TRAILING_MARK, '');
+  for (let form = raw; forms.length < MAX_FORMS && TRAILING_MARK.test(form); ) {
+    form = form.slice(0, -1);
     if (form) forms.push(form);
   }
+  forms.push(getMentionCore(raw));
   return [...new Set(forms.flatMap(readTarget))];
 }
+
+/** Each is looked for on the disk, and a text may hold `@)))…`. */
+const MAX_FORMS = 10;
 
 /** How much of a mention is surely no part of the sentence. */
 export function getMentionCore(raw: string): string {

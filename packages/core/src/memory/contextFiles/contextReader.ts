@@ -45,6 +45,7 @@ export class ContextReader {
   private readonly seen = new Set<string>();
   private remainingFiles = MAX_FILES;
   private remainingBytes = MAX_BYTES;
+  private remainingImports = MAX_IMPORTS;
 
   constructor(setting: ReaderSetting) {
     this.setting = setting;
@@ -61,6 +62,8 @@ export class ContextReader {
     await this.notify({ filePath: path, loadReason: options.loadReason ?? 'session_start' });
 
     const read = async (imported: string, parent: string): Promise<ImportedFile | undefined> => {
+      if (this.remainingImports === 0) return undefined;
+      this.remainingImports--;
       const found = await this.read(imported, trees);
       if (found) {
         await this.notify({
@@ -146,5 +149,7 @@ export class ContextReader {
 
 const MAX_FILES = 200;
 const MAX_BYTES = 1_024 * 1_024;
+/** Most of what looks like a reference names no file. */
+const MAX_IMPORTS = 5_000;
 
 const debugLogger = createDebugLogger('CONTEXT_FILES');

@@ -29,3 +29,8 @@ test.each([
   expect(regions.filter(([from, to]) => from <= at && at < to)).toHaveLength(1);
   expect(regions).toHaveLength(1);
 });
+
+test('a text that is too deep for the parser counts as code', () => {
+  const text = `${'> '.repeat(30_000)}@a.md`;
+  expect(findCodeRegions(text)).toEqual([[0, text.length]]);
+});

@@ -31,7 +31,15 @@ export function findImports(text: string): ImportReference[] {
 
 /** Where the text is code: an `@` in there is none of ours. */
 export function findCodeRegions(text: string): TextRange[] {
-  if (isMarkdownTooCostly(text)) return [[0, text.length]];
+  try {
+    if (!isMarkdownTooCostly(text)) return findCodeTokens(text);
+  } catch {
+    // For `>>>>…` the parser calls itself until its room is used up.
+  }
+  return [[0, text.length]];
+}
+
+function findCodeTokens(text: string): TextRange[] {
   const regions: TextRange[] = [];
   let offset = 0;
   for (const token of new Lexer().lex(text)) {
@@ -96,8 +104,11 @@ export async function expandImports(
 
 const MAX_IMPORT_DEPTH = 5;
 
+/** The session waits until each was looked for, and a file of a megabyte has room for 300,000. */
+const MAX_REFERENCES = 1_000;
+
 function findActiveImports(text: string): ImportReference[] {
-  const imports = findImports(text);
+  const imports = findImports(text).slice(0, MAX_REFERENCES);
   if (imports.length === 0) return [];
   const inactive = findCodeRegions(text);
   // An import inside of a comment is not to be loaded either.

@@ -115,8 +115,11 @@ function transfer(
 /** What `cp a.ts folder` writes. `cp -r a/. folder` and, for some programs, `a/` mean what is in `a`. */
 function putInto(folder: string, source: string, place: Place): ShellVirtualOp[] {
   const isContent = /(?:^|\/)\.{0,2}\/?$/.test(source);
-  const [pattern] = fileOperations('read_file', [isContent ? `${source}/{*,.*}` : source], place);
-  const namedLike = pattern?.hasWildcards && !pattern.cwdUnknown ? pattern.filePath : undefined;
+  const [pattern] = fileOperations('read_file', [isContent ? `${source}/*` : source], place);
+  const isKnown = pattern?.hasWildcards && !pattern.cwdUnknown;
+  // Hidden files come along as well.
+  const end = isContent ? '{*,.*}' : '*';
+  const namedLike = isKnown ? pattern.filePath?.replace(/\*$/, end) : undefined;
   const written = posix.join(folder, posix.basename(source));
   return fileOperations('write_file', [written], place).map(operation => ({
     ...operation,

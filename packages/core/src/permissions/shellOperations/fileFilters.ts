@@ -1,5 +1,4 @@
 import { basename } from 'node:path/posix';
-import { UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
 import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
 
 /** Which of the files below a folder a command looks at. */
@@ -30,13 +29,22 @@ export function passesFilter({ names, skipsHidden }: FileFilter, path: string): 
   return !names || createGlobMatcher(names, { dot: true, nocase: true })(basename(path));
 }
 
+/** As in `*.{ts,tsx}` and `[a-z]*.md`. Of the signs left out here, each program makes something else. */
 function isPlainPattern(pattern: string): boolean {
-  return /^[^/!\\]+$/.test(pattern) && !pattern.includes(UNKNOWN_TEXT) && hasPlainSets(pattern);
+  const groups = pattern.match(PLAIN_GROUP)?.length ?? 0;
+  const rest = pattern.replace(PLAIN_SET, '').replace(PLAIN_GROUP, '');
+  return (
+    pattern !== '' && groups <= MAX_GROUPS && /^[\p{L}\p{M}\p{N} *?.,:;=_~#%&@+'-]*$/u.test(rest)
+  );
 }
+
+const PLAIN_SET = /\[[!^]?[\w.,@%+-]+\]/g;
+const PLAIN_GROUP = /\{[\w.,*-]+\}/g;
+const MAX_GROUPS = 4;
 
 /** Whether our matcher reads the sets of a pattern as shells and programs do: `[a-z_]`, but not `[[=a=]]`. */
 export function hasPlainSets(pattern: string): boolean {
-  return !pattern.replace(/\[[!^]?[\w.,@%+-]+\]/g, '').includes('[');
+  return !/[[\]]/.test(pattern.replace(PLAIN_SET, ''));
 }
 
 function readGrep(args: readonly string[]): FileFilter {

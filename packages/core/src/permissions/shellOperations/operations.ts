@@ -100,14 +100,20 @@ export function fileOperations(
 }
 
 /**
- * Stars in the place of what shells read otherwise than our matcher: in `[[=e=]]nv` and `a\\*` stand an `e` and a
- * backslash. What these find is among what the star finds.
+ * Stars in the place of all that shells may read otherwise than our matcher. What these find is among what the
+ * star finds. Without its quotes, `[k\]]ey` has become `[k]]ey`, and `[\!k]ey` or `[z\-k]ey` means something else.
  */
 function simplifyPattern(path: string): string {
   const names = path.replaceAll('\\', process.platform === 'win32' ? '/' : '*').split('/');
-  return names
-    .map(name => (hasPlainSets(name) ? name : name.replace(/\*?\[(?<=^[^[]*\[).*\]\*?/s, '*')))
-    .join('/');
+  return names.map(simplifyName).join('/');
+}
+
+function simplifyName(name: string): string {
+  if (!/[*?[]/.test(name)) return name;
+  const sets = hasPlainSets(name) ? name : name.replace(/\[(?:.*\])?/s, '*');
+  // Groups such as `@(a|b)` are what they look like only where the shell has been told so.
+  const groups = sets.replace(/[@!+?*]?\(.*\)|[(){|}]+/gs, '*');
+  return groups.replace(/\[(?:[!^]|[^\]]*-)[^\]]*\]/g, '?');
 }
 
 function describeListed(

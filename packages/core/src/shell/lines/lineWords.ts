@@ -95,7 +95,7 @@ export function resolvePath(word: string, cwd: string): string {
 export function isAbsoluteWord(word: string): boolean {
   return process.platform === 'win32'
     ? /^(?:[/\\~]|[A-Za-z]:[\\/])/.test(word)
-    : /^[/~]/.test(word);
+    : /^(?:\/|~(?:\/|$))/.test(word);
 }
 
 /** The words that are neither options nor their values. */

@@ -33,5 +33,7 @@ const MAX_DEPTH = 8;
 function readPattern(path: string): string {
   const [, top = '', rest = ''] =
     /^\/+([^/*?[]*[*?[][^/]*)(\/.*)$/s.exec(posix.normalize(path)) ?? [];
-  return top && createGlobMatcher(top)('net') ? `/net${rest}` : path;
+  // Without its quotes, a set may look like another one.
+  const pattern = top.replace(/\[.*\]/s, '*');
+  return top && createGlobMatcher(pattern)('net') ? `/net${rest}` : path;
 }

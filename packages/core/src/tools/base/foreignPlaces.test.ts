@@ -36,3 +36,10 @@ test('nothing looks at such a file before the call is refused', () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   expect(() => tool.build({ path: '//evil/share/a' })).toThrow('another computer');
 });
+
+test.each([
+  ['read_file', { file_path: 'a/'.repeat(30_000) }],
+  ['glob', { pattern: `${'a/'.repeat(30_000)}*` }],
+])('%s does not go up through thousands of folders that are not there', (tool, args) => {
+  expect(findForeignPlace(tool, args)).toContain('so many folders');
+});

@@ -1,10 +1,12 @@
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { findForeignHost } from '../../utils/paths/networkShares.ts';
+import { cutText } from '../../utils/text/formatters.ts';
 import { ToolNames } from './toolNames.ts';
 
 /**
- * What is wrong about a call that names a file on another computer. To find out whether it is there would
- * already tell that computer who the user is, so no question comes first.
+ * What is wrong about a call that names a place where nobody may even look. To find out whether a file on another
+ * computer is there would already tell that computer who the user is, and on the way up through 30,000 folders
+ * that are not there nothing else would go on for minutes. So no question comes first.
  */
 export function findForeignPlace(
   toolName: string,
@@ -14,12 +16,18 @@ export function findForeignPlace(
   // The arguments for a server are for the server to read.
   if (toolName.startsWith('mcp__') || toolName === ToolNames.READ_MCP_RESOURCE) return null;
   for (const path of listPaths(toolName, args)) {
+    if (path.split(/[\\/]/, MAX_FOLDERS + 1).length > MAX_FOLDERS) {
+      return `No path has so many folders: ${cutText(path, 100)}`;
+    }
     const host = findForeignHost(path, platform);
     if (host === undefined) continue;
     return `${path} lies on another computer, ${host}, at which Windows would sign the user in. Only the user can open it, by adding the folder to the workspace.`;
   }
   return null;
 }
+
+/** With names of two letters, the longest path of Linux holds fewer. */
+const MAX_FOLDERS = 1_400;
 
 function listPaths(toolName: string, args: Record<string, unknown>): string[] {
   return Object.entries(args).flatMap(([name, value]) => {

@@ -16,6 +16,10 @@ test.each([
   ['src/+(*.pem|*.key)', 'src/a.key', true],
   ['+([a-z]|[0-9]).ts', 'a1b2.ts', true],
   ['+([a-z]|[0-9]).ts', '.ts', false],
+  ['(a+)+b', 'a'.repeat(60), false],
+  [`${'[a]+'.repeat(12)}b`, 'a'.repeat(250), false],
+  ['[a]+b.*', 'a+b.key', true],
+  ['{a,b}+c', 'b+c', true],
   ['!*a*b*c*d*', 'abcd', false],
   ['!*a*b*c*d*', 'abc', true],
 ])('%s is done in no time', (glob, path, isMatch) => {

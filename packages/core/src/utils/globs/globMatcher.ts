@@ -40,7 +40,7 @@ function createMatcher(glob: string, options: GlobOptions): GlobMatcher {
  */
 function isSimple(written: string): boolean {
   const glob = written.replace(PLAIN_REPETITION, '*');
-  if (REPEATED_GROUP.test(glob)) return false;
+  if (REPEATED_GROUP.test(glob) || REGULAR_REPETITION.test(glob)) return false;
   const names = glob.split('/');
   const folders = names.filter(name => name === '**').length;
   const stars = names.map(name => (name === '**' ? 0 : (name.match(/\*+/g)?.length ?? 0)));
@@ -49,6 +49,8 @@ function isSimple(written: string): boolean {
 }
 
 const REPEATED_GROUP = /[*+]\(/;
+/** In `[a]+` and `(a+)+` a plus is a character like any other, but `picomatch` would repeat what is before it. */
+const REGULAR_REPETITION = /[)\]}]\+|\([^()]*\+/;
 const PLAIN_REPETITION = /[*+]\((?:[\w.|-]+|\[[!^]?[\w-]+\])\)/g;
 const MAX_CHOICES = 2;
 const MAX_GROUPS = 4;
