@@ -1,5 +1,4 @@
-import { HARMLESS_ASSIGNMENT } from '../shell/commands/commandSafetyTables.ts';
-import { isHarmlessAssignment } from '../shell/commands/steeringVariables.ts';
+import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
 import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import {
   matchesCommandPattern,
@@ -58,10 +57,7 @@ export function findAllowingRules(
 ): PermissionRule[] {
   const general = rules.filter(coversEveryCall);
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
-  const command = stripLeadingVariableAssignments(
-    text,
-    it => HARMLESS_ASSIGNMENT.test(it) || isHarmlessAssignment(it),
-  );
+  const command = stripLeadingVariableAssignments(text, isFreeAssignment);
   // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.
   const isRedirected = countWrites(fullText) > countWrites(text);
@@ -69,8 +65,7 @@ export function findAllowingRules(
     ({ specifier = '', fromSkill, isUsualOnly }) =>
       !(fromSkill && isRedirected) &&
       (isUsualOnly
-        ? !/^\w+\+?=/.test(command) &&
-          coversUsualCall(specifier.slice(0, -' *'.length), text, directory)
+        ? coversUsualCall(specifier.slice(0, -' *'.length), text, directory)
         : [command, text].some(form => matchesWholeCommand(specifier, form))),
   );
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;

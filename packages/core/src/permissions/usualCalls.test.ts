@@ -61,6 +61,17 @@ test.each<[string, string[], string[]]>([
       'npx vitest run $X',
     ],
   ],
+  ['npm test', ['npm test -- a.test.ts -t x'], ['npm test -- -u', 'npm run deploy']],
+  [
+    'pnpm --filter web test',
+    ['pnpm --filter web test src/a.test.ts'],
+    ['pnpm --filter api test', 'pnpm --filter web deploy', 'pnpm --filter web test -u'],
+  ],
+  [
+    'PYTHONPATH=src pytest -q',
+    ['PYTHONPATH=src pytest tests', 'CI=1 PYTHONPATH=src pytest'],
+    ['pytest', 'PYTHONPATH=out pytest', 'PYTHONPATH=src LD_PRELOAD=./x pytest'],
+  ],
   [
     'pytest tests/a.py -q',
     [
@@ -157,6 +168,58 @@ test.each<[string, string[], string[]]>([
       'cargo test -- --logfile .git/config',
     ],
   ],
+  [
+    'node --test',
+    ['node --test tests/a.js --test-reporter=dot'],
+    [
+      'node --test --test-reporter=data:text/javascript,x',
+      'node --test --import ./x',
+      'node --test -',
+      'node x',
+    ],
+  ],
+  [
+    './gradlew test',
+    ['./gradlew test --tests A'],
+    ['./gradlew test publish', './gradlew test -Pa=b', './gradlew test -I x'],
+  ],
+  [
+    'mvn -q test',
+    ["mvn -q test -Dtest='A#b'"],
+    ['mvn -q test deploy', 'mvn -q test -Dexec=x', 'mvn -q test -s x'],
+  ],
+  ['dotnet test', ['dotnet test --filter A'], ['dotnet test /p:A=x', 'dotnet test @x']],
+  [
+    'python manage.py test',
+    ['python manage.py test app.tests -v 2'],
+    ['python manage.py flush', 'python manage.py test --settings=x'],
+  ],
+  [
+    "curl -s -o /dev/null -w '%{http_code}' http://localhost:3000/a",
+    [
+      'curl -i localhost:3000',
+      "curl -X GET -H 'Accept: text/plain' 'http://localhost:3000/b?c=d' | head",
+    ],
+    [
+      'curl localhost:3001',
+      'curl localhost',
+      'curl localhost:3000 example.org',
+      'curl localhost:3000@example.org',
+      'curl http_proxy=x localhost:3000',
+      'http_proxy=x curl localhost:3000',
+      'curl -X DELETE localhost:3000',
+      'curl -sXPOST localhost:3000',
+      'curl -d a localhost:3000',
+      'curl -H @.env localhost:3000',
+      "curl -w '%output{src/main.c}' localhost:3000",
+      'curl -so src/main.c localhost:3000',
+      'curl -L localhost:3000',
+      'curl -K x localhost:3000',
+      'curl localhost:3000/$(cat .env)',
+      'curl localhost:3000/$KEY',
+    ],
+  ],
+  ['curl https://example.org/a', [], ['curl https://example.org/b', 'curl localhost:3000']],
   ['cargo clean --release', [], ['cargo clean --target-dir src', 'cargo clean']],
   [
     'go test ./...',
@@ -307,6 +370,32 @@ test.each<[string, string[], string[]]>([
       'git branch --del main',
     ],
   ],
+  [
+    'git switch -c new',
+    ['git switch main', 'git switch -'],
+    ['git switch -C main', 'git switch -f main', 'git switch --discard-changes main'],
+  ],
+  [
+    'git checkout -b new',
+    ['git checkout -b other main'],
+    ['git checkout main', 'git checkout -B main', 'git checkout -- src', 'git checkout -b x -f'],
+  ],
+  [
+    'git restore --staged src',
+    ['git restore --staged .'],
+    ['git restore src', 'git restore --staged -W src', 'git restore --staged --worktree src'],
+  ],
+  [
+    'git pull',
+    ['git pull origin main', 'git pull --ff-only'],
+    [
+      'git pull --rebase',
+      'git pull https://example.org/x',
+      'git pull origin +a:main',
+      'git pull --upload-pack=./e',
+      'git push',
+    ],
+  ],
   ['git tag v1', ['git tag -a v2 -m x'], ['git tag -d v1', 'git tag -f v1', 'git tag --delete v1']],
   ['git gc --quiet', [], ['git gc --prune=now']],
   ['git stash push -m a', ['git stash push -u src'], ['git stash drop', 'git stash clear']],
@@ -376,6 +465,8 @@ test.each<[string, string[], string[]]>([
       'npm install a/b',
     ],
   ],
+  ['npm install --no-audit', [], ['npm install lodash']],
+  ['pip install -r requirements.txt', [], ['pip install requests']],
   [
     'pip install requests',
     ['pip install -r requirements.txt', "pip install 'a>=1' -U"],

@@ -8,6 +8,7 @@ import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { stripQuoting } from '../shell/commands/shellTokens.ts';
 import { readLineVariables, readShellWord, type ShellWord } from '../shell/commands/shellWord.ts';
 import { matchOption, readOperands } from '../shell/commands/simpleCommandSafety.ts';
+import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
 import { USUAL_MARK } from './ruleParser.ts';
 import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
 
@@ -15,10 +16,15 @@ import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
 export function suggestUsualRule(command: string, directory: string): string | undefined {
   const call = readCall(command, directory);
   if (!call) return undefined;
-  const { name, args } = call;
-  if (args.length === 0) return undefined;
+  const { name, args, usual } = call;
+  const operands = readOperands(usual, args) ?? [];
+  if (usual.onlyWith && !operands.some(({ value }) => usual.onlyWith?.test(value))) {
+    return undefined;
+  }
+  const place = usual.place?.exec(operands[0]?.value ?? '')?.[1];
+  if (usual.place && !place) return undefined;
   const texts = args.map(({ value }) => value);
-  const named = findNamedOptions(call.usual, texts);
+  const named = [place ? [place] : [], ...findNamedOptions(usual, texts)];
   if (named.some(words => words.some(word => !/^[\w./=+,:@-]+$/.test(word)))) return undefined;
   const rule = [name, ...named.flat()].join(' ');
   return coversUsualCall(rule, command, directory) ? `${rule} ${USUAL_MARK}` : undefined;
@@ -33,6 +39,13 @@ export function coversUsualCall(
   const call = readCall(command, directory);
   if (!call || (rule !== call.name && !rule.startsWith(`${call.name} `))) return false;
   const required = rule.slice(call.name.length).split(' ').filter(Boolean);
+  const { place } = call.usual;
+  if (place) {
+    const allowed = required.shift();
+    const operands = readOperands(call.usual, call.args) ?? [];
+    const isThere = ({ value }: ShellWord) => place.exec(value)?.[1] === allowed;
+    if (!allowed || !operands.every(isThere)) return false;
+  }
   let args: readonly ShellWord[] | undefined = call.args;
   for (const words of groupOptions(required)) args = args && withoutWords(args, words);
   return args !== undefined && isUsual(call.usual, args);
@@ -44,7 +57,7 @@ export function isPlainRule(rule: string): boolean {
 }
 
 interface Call {
-  /** The words that a rule begins with, such as `npx vitest` or `git commit`. */
+  /** The words that a rule begins with, such as `npx vitest` or `PYTHONPATH=src pytest`. */
   name: string;
   usual: UsualCalls;
   args: readonly ShellWord[];
@@ -54,7 +67,10 @@ function readCall(command: string, directory: string | undefined): Call | undefi
   const commands = readSimpleCommands(command.replace(/\$\(nproc\)/g, '8'));
   if (commands?.length !== 1) return undefined;
   const written = commands[0]!.words;
-  const words = written.slice(written.findIndex(word => !isEnvAssignmentToken(word)));
+  const first = written.findIndex(word => !isEnvAssignmentToken(word));
+  const steering = written.slice(0, Math.max(0, first)).filter(word => !isFreeAssignment(word));
+  if (!steering.every(word => /^\w+=[\w./:,@+-]*$/.test(word))) return undefined;
+  const words = written.slice(first);
   const plain = words.map(stripQuoting);
   const runner = CALLED_CHECKER.exec(plain.join(' '))?.[1]?.split(' ').length ?? 0;
   const variables = readLineVariables(commands, describeFileNames(commands, directory));
@@ -64,13 +80,14 @@ function readCall(command: string, directory: string | undefined): Call | undefi
     const usual = getUsualCalls([program, ...plain.slice(runner + 1, end)].join(' '));
     if (!usual || end > words.length || plain.slice(0, end).some(it => it.includes(' '))) continue;
     const args = words.slice(end).map(word => readShellWord(word, variables));
-    return { name: plain.slice(0, end).join(' '), usual, args: spellOutLetters(program, args) };
+    const name = [...steering, ...plain.slice(0, end)].join(' ');
+    return { name, usual, args: spellOutLetters(program, args) };
   }
   return undefined;
 }
 
-/** As in `docker compose up`. */
-const MOST_WORDS = 3;
+/** As in `npm --prefix web run test`. */
+const MOST_WORDS = 5;
 
 /** `npx vitest run a.test.ts` is asked about like `vitest run a.test.ts`: once, and not for each file. */
 const CALLED_CHECKER =

@@ -16,6 +16,13 @@ export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'all
   less?: string;
   /** What each of the other words must be. */
   operands?: RegExp;
+  /**
+   * Who approves a call without such a word has seen it do less, and the rule is for just that:
+   * `npm install` brings what the project names, and no package of the model's choice.
+   */
+  onlyWith?: RegExp;
+  /** Finds in a word where the command works. The rule names that, and covers no other place. */
+  place?: RegExp;
   /** With this in all of its words, each with a blank in front, the call is none of the usual ones. */
   unusual?: RegExp;
   /** Behind `--` stand the words of another program. Without this they may hold no option. */
@@ -125,6 +132,30 @@ const GO_TEST: UsualCalls = {
   more: '-o= -coverprofile=',
 };
 
+const DOTNET: UsualCalls = {
+  short: 'c:v:',
+  long: 'configuration= filter= no-build no-restore nologo verbosity=',
+  // With a slash in front it is an option.
+  operands: /^\w[\w./-]*$/,
+};
+/** Any other word is a task, or a property that steers one. */
+const NO_OPERANDS = /^$/;
+const GRADLE_TEST: UsualCalls = {
+  short: 'iq',
+  long: 'console= info offline quiet rerun stacktrace tests=',
+  operands: NO_OPERANDS,
+};
+const MAVEN_TEST: UsualCalls = {
+  short: 'BeoqU',
+  words: /^-D(?:test|it\.test)=[\w.*#,+!-]+$/,
+  operands: NO_OPERANDS,
+};
+const DJANGO_TEST: UsualCalls = {
+  short: 'k:v:',
+  long: 'exclude-tag= failfast keepdb no-input noinput parallel? tag= verbosity=',
+  operands: /^\w[\w.]*$/,
+};
+
 const COMPILER: UsualCalls = {
   words:
     /^-(?:W(?!l,|p,|a,)[\w=+.-]*|[gm][\w+-]*(?:=[\w+,-]+)?|f[\w-]+|f(?:sanitize|visibility|diagnostics-color)=[\w,-]+|O\w*|std=[\w+]+|[cSEvwIDULlo]|[IDULl].+|o[^/~.-].*|pthread|pipe|pedantic(?:-errors)?|ansi|static|shared|MM?D?|MP)$/s,
@@ -141,12 +172,14 @@ const NPM_INSTALL: UsualCalls = {
     'no-package-lock no-save offline omit= optional prefer-offline prod production save save-dev ' +
     'save-exact save-optional save-peer silent verbose workspace=',
   operands: NPM_PACKAGE,
+  onlyWith: /^[@\w]/,
 };
 const PIP_INSTALL: UsualCalls = {
   short: 'c:e:qr:Uv',
   long: 'constraint= disable-pip-version-check editable= no-build-isolation no-cache-dir no-deps pre quiet requirement= upgrade verbose',
   operands: /^(?:\.(?:\[[\w,-]+\])?|\w[\w.-]*(?:\[[\w,-]+\])?(?:[=<>~!]=?[\w.,*<>=!~]+)?)$/,
   unusual: /:\/\/|@/,
+  onlyWith: /^\w/,
 };
 
 const SECRETS = /secret|:\/\//i;
@@ -159,6 +192,8 @@ const KUBECTL_GET: UsualCalls = {
 
 const ONLY_OPERANDS: UsualCalls = {};
 
+/** Neither an address nor `from:to`. */
+const REMOTE_OR_BRANCH = /^\w[\w./-]*$/;
 const GIT_CHANGES = 'autostash no-autostash quiet verbose no-edit signoff no-gpg-sign continue';
 
 /** By the words that a rule names. The longest that begins a command counts. */
@@ -177,14 +212,29 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'b:eqs:',
       long: 'browser= component e2e headed headless port= quiet spec=',
     },
+    'bun test': {
+      short: 't:',
+      long: 'bail? coverage only test-name-pattern= timeout= todo watch',
+    },
+    'dotnet test': DOTNET,
+    'gradle test': GRADLE_TEST,
+    'gradlew test': GRADLE_TEST,
     jest: JS_TESTS,
     mocha: MOCHA,
     phpunit: {
       short: 'v',
       long: 'colors? debug exclude-group= filter= group= no-coverage stop-on-error stop-on-failure testdox testsuite= verbose',
     },
+    // Another reporter may be any module.
+    'node --test': {
+      long: 'experimental-test-coverage test-concurrency= test-name-pattern= test-only test-timeout= watch',
+      words: /^--test-reporter=(?:dot|junit|lcov|spec|tap)$/,
+      // It stands for what comes through a pipe.
+      unusual: / - /,
+    },
     'playwright test': PLAYWRIGHT,
     pytest: PYTEST,
+    'rails test': { short: 'bn:v', long: 'backtrace fail-fast name= verbose' },
     rspec: {
       short: 'be:f:t:',
       long: 'backtrace color example= fail-fast? format= next-failure no-color only-failures order= seed= tag=',
@@ -298,6 +348,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'config= parallel? target= verbose',
       unusual: /(?:clean|install|package|publish)/,
     },
+    'dotnet build': DOTNET,
     'go build': { words: new RegExp(`^--?(?:${GO_BUILD_WORDS})(?:=.*)?$`, 's'), more: '-o=' },
     'go fmt': { words: /^-[nx]$/ },
     'go test': GO_TEST,
@@ -383,6 +434,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       more: '-R --reverse',
     },
     'git branch': { short: 'qtu:v', long: 'no-track quiet set-upstream-to= track?' },
+    'git checkout -b': { short: 'qt', long: 'no-track quiet track?' },
     'git cherry-pick': {
       short: 'em:nsxX:',
       long: `${GIT_CHANGES} allow-empty ff keep-redundant-commits mainline= no-commit strategy-option=`,
@@ -392,15 +444,27 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: `${GIT_CHANGES} all allow-empty allow-empty-message author= cleanup= date= dry-run file= fixup= include message= only short squash= status trailer=`,
       more: '-n --amend --no-verify',
     },
+    'git fetch': {
+      short: 'apqtv',
+      long: 'all depth= prune quiet tags unshallow verbose',
+      operands: REMOTE_OR_BRANCH,
+    },
     'git merge': {
       short: 'm:nqvX:',
       long: `${GIT_CHANGES} commit ff ff-only log? message= no-commit no-ff no-stat squash stat strategy-option=`,
     },
     'git mv': { short: 'knv' },
+    'git pull': {
+      short: 'pqtv',
+      long: 'all autostash ff-only no-edit no-rebase prune quiet tags verbose',
+      more: '-r --rebase',
+      operands: REMOTE_OR_BRANCH,
+    },
     'git rebase': {
       short: 'qvX:',
       long: `${GIT_CHANGES} autosquash keep-base no-stat onto= rebase-merges? stat strategy-option= update-refs`,
     },
+    'git restore --staged': { short: 'q', long: 'quiet' },
     'git revert': { short: 'em:ns', long: `${GIT_CHANGES} mainline= no-commit strategy-option=` },
     'git stash apply': { short: 'q', long: 'index quiet' },
     'git stash pop': { short: 'q', long: 'index quiet' },
@@ -408,12 +472,25 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'km:qSu',
       long: 'include-untracked keep-index message= quiet staged',
     },
+    // It refuses where changes would be lost.
+    'git switch': { short: 'c:dqt', long: 'create= detach no-track quiet track?' },
     'git tag': { short: 'am:', long: 'annotate message=' },
     ...Object.fromEntries(
       'blame diff grep log ls-files ls-tree merge-base rev-list rev-parse shortlog show show-ref status'
         .split(' ')
         .map(name => [`git ${name}`, GIT_SUBCOMMANDS.get(name)!]),
     ),
+
+    // Servers on this machine, of which it only reads pages.
+    curl: {
+      short: 'fH:iIkm:No:sSvw:X:',
+      long:
+        'connect-timeout= fail fail-with-body head header= include insecure max-time= no-buffer request= ' +
+        'retry= retry-connrefused retry-delay= show-error silent verbose write-out=',
+      place: /^(?:https?:\/\/)?((?:localhost|127\.0\.0\.1)(?::\d+)?)(?:[/?#]|$)/,
+      unusual:
+        / (?:-\w*X ?|--request)(?![ =]?(?:GET|HEAD) )| (?:-\w*[Hw] ?|--[\w-]+[ =])@|%output| -\w*o(?! ?\/dev\/null )/,
+    },
 
     // Containers and clusters.
     'docker build': {
@@ -429,6 +506,8 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'follow no-color no-log-prefix since= tail= timestamps',
     },
     'docker compose ps': { short: 'aq', long: 'all quiet services' },
+    'docker compose restart': { short: 't:', long: 'no-deps timeout=' },
+    'docker compose stop': { short: 't:', long: 'timeout=' },
     'docker compose up': {
       short: 'dt:',
       long: 'build detach force-recreate no-build no-deps no-recreate quiet-pull timeout= wait',
@@ -445,15 +524,22 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
   }),
 );
 
+/** `npm`, `pnpm --filter web` or `yarn workspace web run`. */
+const SCRIPT_RUNNER =
+  '^(?:npm|pnpm|yarn)(?: (?:--filter|-F|--prefix|-C|--workspace|-w|workspace) (?!\\S*\\.\\.)[@\\w][@\\w./-]*)?(?: run)?(?: -s| --silent)?';
+
 /** In the order in which they are tried. */
 const USUAL_SCRIPTS: ReadonlyArray<readonly [RegExp, UsualCalls]> = [
-  [/^(?:npm|pnpm|yarn) (?:run )?(?:t|test|tests|unit)(?::[\w:-]+)?$/, TEST_SCRIPT],
-  [/^(?:npm|pnpm|yarn) (?:run )?(?:lint|typecheck|type-check)(?::[\w:-]+)?$/, ONLY_OPERANDS],
+  [new RegExp(`${SCRIPT_RUNNER} (?:t|test|tests|unit)(?::[\\w:-]+)?$`), TEST_SCRIPT],
+  [new RegExp(`${SCRIPT_RUNNER} (?:lint|typecheck|type-check)(?::[\\w:-]+)?$`), ONLY_OPERANDS],
+  [/^mvn(?: -[Beq]+)* test$/, MAVEN_TEST],
+  [/^python[\d.]* manage\.py test$/, DJANGO_TEST],
   [/^make (?!-)[\w.:-]+$/, USUAL_CALLS.get('make')!],
 ];
 
 /** `words` are separated by blanks, the program without its folder. */
 export function getUsualCalls(words: string): UsualCalls | undefined {
+  if (words.startsWith('docker-compose ')) return getUsualCalls(words.replace('-', ' '));
   if (/^(?:cc|c\+\+|gcc|g\+\+|clang|clang\+\+)$/.test(words)) return COMPILER;
   return USUAL_CALLS.get(words) ?? USUAL_SCRIPTS.find(([pattern]) => pattern.test(words))?.[1];
 }

@@ -1470,6 +1470,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     "Només es pot canviar de sessió quan l'agent no treballa.",
   'The session has no model yet.': 'La sessió encara no té cap model.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    "La sessió encara s'està tancant. Premeu Ctrl+C dues vegades per sortir de seguida.",
   'The session is still starting.': "La sessió encara s'està iniciant.",
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
   'The settings of {{name}} are not on this machine.':

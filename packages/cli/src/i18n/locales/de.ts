@@ -1483,6 +1483,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     'Die Sitzung kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'Die Sitzung wird noch beendet. Zweimal Strg+C verlässt sie sofort.',
   'The session is still starting.': 'Die Sitzung startet noch.',
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
   'The settings of {{name}} are not on this machine.':

@@ -1441,6 +1441,8 @@ export default {
   'The session can not go back to this message.': 'The session can not go back to this message.',
   'The session can only be changed when the agent is not working.':
     'The session can only be changed when the agent is not working.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'The session is still ending. Press Ctrl+C twice to leave at once.',
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The settings of {{name}} are not on this machine.':

@@ -1493,6 +1493,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     "On ne peut changer de session que lorsque l'agent ne travaille pas.",
   'The session has no model yet.': "La session n'a pas encore de modèle.",
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'La session est encore en train de se terminer. Appuyez deux fois sur Ctrl+C pour quitter aussitôt.',
   'The session is still starting.': 'La session démarre encore.',
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
   'The settings of {{name}} are not on this machine.':

@@ -1439,6 +1439,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     'セッションはエージェントが作業していないときだけ変更できます。',
   'The session has no model yet.': 'セッションにはまだモデルがありません。',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'セッションを終了しています。すぐに終えるには Ctrl+C を 2 回押します',
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
   'The settings of {{name}} are not on this machine.': '{{name}} の設定はこのマシンにありません。',

@@ -1463,6 +1463,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     'Só é possível mudar de sessão quando o agente não está a trabalhar.',
   'The session has no model yet.': 'A sessão ainda não tem um modelo.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'A sessão ainda está terminando. Pressione Ctrl+C duas vezes para sair já.',
   'The session is still starting.': 'A sessão ainda está iniciando.',
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
   'The settings of {{name}} are not on this machine.':

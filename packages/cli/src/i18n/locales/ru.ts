@@ -1448,6 +1448,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     'Сменить сессию можно, только когда агент не работает.',
   'The session has no model yet.': 'У сеанса пока нет модели.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'Сеанс ещё завершается. Чтобы выйти сразу, дважды нажмите Ctrl+C.',
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
   'The settings of {{name}} are not on this machine.': 'Настроек {{name}} нет на этой машине.',

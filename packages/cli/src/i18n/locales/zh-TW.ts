@@ -1351,6 +1351,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     '只有在代理閒置時才能切換工作階段。',
   'The session has no model yet.': '工作階段還沒有模型。',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    '工作階段仍在結束。按兩次 Ctrl+C 可立即離開。',
   'The session is still starting.': '工作階段仍在啟動。',
   'The session was exported to {{path}}': '工作階段已匯出到 {{path}}',
   'The settings of {{name}} are not on this machine.': '{{name}} 的設定不在這台機器上。',

@@ -1346,6 +1346,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     '只有在代理空闲时才能切换会话。',
   'The session has no model yet.': '会话还没有模型。',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    '会话仍在结束。按两次 Ctrl+C 可立即离开。',
   'The session is still starting.': '会话仍在启动。',
   'The session was exported to {{path}}': '会话已导出到 {{path}}',
   'The settings of {{name}} are not on this machine.': '{{name}} 的设置不在这台机器上。',
