@@ -53,7 +53,7 @@ export function restrictsLine({ specifier }: PermissionRule, line: string): bool
  */
 export function findAllowingRules(
   rules: readonly PermissionRule[],
-  { text, fullText, steersOthers }: ShellCommand,
+  { text, fullText, steersOthers, isFed }: ShellCommand,
   directory?: string,
 ): PermissionRule[] {
   const general = rules.filter(coversEveryCall);
@@ -70,11 +70,20 @@ export function findAllowingRules(
       !(fromSkill && isRedirected) &&
       (isUsualOnly
         ? !/^\w+\+?=/.test(command) &&
-          coversUsualCall(specifier.slice(0, -' *'.length), text, directory)
-        : [command, text].some(form => matchesWholeCommand(specifier, form))),
+          coversUsualCall(specifier.slice(0, -' *'.length), text, directory, isFed)
+        : (!isFed || specifier.includes('*') || takesOnlyData(command)) &&
+          [command, text].some(form => matchesWholeCommand(specifier, form))),
   );
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
+}
+
+/**
+ * Who allowed `psql shop` with one text did not allow it with any other: what `psql`, a shell or a console
+ * reads are commands. For these programs it is no more than data.
+ */
+function takesOnlyData(command: string): boolean {
+  return /^(?:tee|sort|sponge|pbcopy|xclip|wl-copy|python3? -m json\.tool)(?: |$)/.test(command);
 }
 
 /**

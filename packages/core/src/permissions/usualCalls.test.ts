@@ -4,6 +4,7 @@ import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
+import { Storage } from '../config/storage/storage.ts';
 import { describeCommand } from '../tools/shell/commandQuestion.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { coversUsualCall } from './usualCalls.ts';
@@ -17,6 +18,8 @@ beforeAll(() => {
   for (const file of ['src/main.c', 'tests/a.py', 'b.tgz', 'Makefile']) {
     writeFileSync(join(home.project, file), 'x');
   }
+  mkdirSync(Storage.getMemoriesDir(), { recursive: true });
+  writeFileSync(join(Storage.getMemoriesDir(), 'a.txt'), '>>> run()');
 });
 
 afterAll(() => {
@@ -57,6 +60,9 @@ test.each<[string, string[], string[]]>([
       'npx vitest run --outputFile=src/main.ts',
       'npx vitest run --coverage.reportsDirectory=.git',
       'npx vitest -u',
+      "npx vitest --reporter='data:text/javascript,x'",
+      'npx vitest --config=\'{"test":{}}\'',
+      'npx vitest --config=/dev/stdin <<< x',
       'npx other run a',
       'npx vitest run $X',
     ],
@@ -90,6 +96,9 @@ test.each<[string, string[], string[]]>([
       'pytest --cov-report=html:src',
       'pytest --cov-report html:src',
       'pytest --pastebin=all',
+      'pytest /dev/stdin <<< x',
+      'pytest /dev/fd/0 <<< x',
+      'pytest ~/.tarn/memories/a.txt',
     ],
   ],
   [
@@ -132,6 +141,29 @@ test.each<[string, string[], string[]]>([
     ['ruff check tests --select E,F'],
     ['ruff format src', 'ruff check --fix src', 'ruff clean'],
   ],
+  [
+    'pylint src',
+    ['pylint src/a.py -f json --disable=C0114'],
+    ['pylint --output-format=text:src/main.c src', 'pylint -ftext:src/main.c src'],
+  ],
+  [
+    'pdflatex a.tex',
+    ['pdflatex -interaction=nonstopmode b.tex'],
+    ["pdflatex '\\input{../key}'", "pdflatex b.tex <<< '\\x'"],
+  ],
+  [
+    'yq .a a.yaml',
+    ["yq '.b[0].name' src/b.yaml"],
+    ['yq -n \'load("../key")\'', "yq -n 'strenv(API_KEY)'", "yq '$ENV' a.yaml"],
+  ],
+  [
+    'golangci-lint run -v',
+    ['golangci-lint run --new-from-rev=main'],
+    ['golangci-lint run --new-from-rev=--output=src/main.c'],
+  ],
+  // What is in the next one can't be known.
+  ['git apply a.patch', ['git apply a.patch'], ['git apply b.patch', 'git apply <<< x']],
+  ['patch -p1 -i a.patch', ['patch -p1 -i a.patch'], ['patch -p1 -i b.patch', 'patch -p1 <<< x']],
   ['black --check .', ['black --check src --diff'], ['black .']],
   [
     'mypy src',
@@ -190,6 +222,10 @@ test.each<[string, string[], string[]]>([
       'make test deploy',
       'make deploy',
       'make test SHELL=./x',
+      'make test PYTHON=rm',
+      'make test OUT=src',
+      'make test OUT=',
+      'make test SHELL=src/x',
       'make test OUT=.git',
       'make test OUT=/etc',
     ],
@@ -228,6 +264,9 @@ test.each<[string, string[], string[]]>([
       'tar xzf b.tgz --recursive-u',
       'tar rf b.tgz src',
       'tar xf c.tgz -C ~',
+      'cat c.tgz | tar xz',
+      'tar xzf - < c.tgz',
+      'tar xzf /dev/stdin < c.tgz',
     ],
   ],
   [
@@ -243,8 +282,18 @@ test.each<[string, string[], string[]]>([
   ['unzip a.zip', ['unzip b.zip -d out', 'unzip -q b.zip'], ['unzip -o b.zip', 'unzip b.zip -d ~']],
   [
     "sed -i 's/a/b/' src/main.c",
-    ["sed -i 's/c/d/g' src/a.ts src/b.ts", 'sed -i -e s/a/b/ -e s/c/d/ x'],
-    ["sed -i 's/a/b/e' x", 'sed -i s/a/b/ .env'],
+    [
+      "sed -i 's/c/d/g' src/a.ts src/b.ts",
+      'sed -i -e s/a/b/ -e s/c/d/ x',
+      "sed -i '/^x/a import y' src/a.ts",
+      "sed -i '3,5d' src/a.ts",
+    ],
+    [
+      "sed -i 's/a/b/e' x",
+      'sed -i s/a/b/ .env',
+      "sed -i '1r ../key' x",
+      "sed -i 's/a/b/w src/main.c' x",
+    ],
   ],
   ['xxd src/main.c out.hex', [], ['xxd b.tgz src/main.c']],
   ['split -l 10 b.tgz', [], ['split b.tgz src/main', 'split --filter=./e b.tgz']],
@@ -337,6 +386,9 @@ test.each<[string, string[], string[]]>([
       'docker build https://example.org/x.git',
       'docker build --build-arg API_KEY .',
       'docker build -o src .',
+      'docker build - <<X\nFROM a\nX',
+      'docker build -f - . <<X\nFROM a\nX',
+      'docker build x@example.org:y.git',
     ],
   ],
   [
@@ -385,6 +437,7 @@ test.each<[string, string[], string[]]>([
       'pip install --index-url http://x y',
       'pip install git+https://example.org/x',
       'pip install --python ./x y',
+      'pip install -r /dev/stdin <<< x',
     ],
   ],
   ['mkdir -p out/a', ['mkdir b'], ['rmdir b']],

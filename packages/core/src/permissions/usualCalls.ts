@@ -24,13 +24,18 @@ export function suggestUsualRule(command: string, directory: string): string | u
   return coversUsualCall(rule, command, directory) ? `${rule} ${USUAL_MARK}` : undefined;
 }
 
-/** `rule` is the text in front of the mark. Without a directory, any file may lie in it. */
+/**
+ * `rule` is the text in front of the mark. Without a directory, any file may lie in it. `isFed` says that the
+ * line has something for the command to read.
+ */
 export function coversUsualCall(
   rule: string,
   command: string,
   directory: string | undefined,
+  isFed = false,
 ): boolean {
   const call = readCall(command, directory);
+  if (isFed && call?.usual.obeysInput) return false;
   if (!call || (rule !== call.name && !rule.startsWith(`${call.name} `))) return false;
   const required = rule.slice(call.name.length).split(' ').filter(Boolean);
   let args: readonly ShellWord[] | undefined = call.args;
@@ -121,6 +126,8 @@ function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
   const others = end < 0 ? [] : args.slice(end + 1);
   if (usual.behind ? !isUsual(usual.behind, others) : others.some(mayBeOption)) return false;
   if (args.some(({ isUnsafe }) => isUnsafe)) return false;
+  if (!usual.readsTexts && args.some(({ value }) => NO_FILE.test(value))) return false;
+  if (usual.accepts?.(args.map(({ value }) => value)) === false) return false;
   if (usual.unusual?.test(` ${args.map(({ value }) => value).join(' ')} `)) return false;
   // The parser leaves out the dash of `git commit -F - <<X`.
   const given = end < 0 && needsValue(usual, own.at(-1)) ? [...own, PLAIN_VALUE] : own;
@@ -145,6 +152,13 @@ function needsValue(usual: UsualCalls, option: ShellWord | undefined): boolean {
 }
 
 const PLAIN_VALUE = readShellWord('x');
+
+/**
+ * Whatever the line writes there would be a file of settings, of tests or of packages. A value that looks like an
+ * option may become one of another program: `--new-from-rev=--output=x`.
+ */
+const NO_FILE =
+  /^-$|^-\w.*-$|^--\w.*=-$|(?:^|[^\w.~])\/(?:dev\/(?!null$)|proc\/)|^--?[\w.-]+=-(?!\d)/s;
 
 /** Of `@file`, many programs read further options. */
 const ANY_FILE = /^(?!@[\w./])/;

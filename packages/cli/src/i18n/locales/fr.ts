@@ -1336,6 +1336,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     'C’était tout, répondez maintenant · {{first}} à {{last}} sur {{count}}',
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
+  'The files stay as they are: there are no copies from before this prompt.':
+    "Les fichiers restent tels quels : il n'y a pas de copies d'avant ce prompt.",
   'The GitHub workflows could not be set up: {{error}}':
     "Les workflows GitHub n'ont pas pu être configurés : {{error}}",
   'The ID of a model': "L'ID d'un modèle",
@@ -1487,6 +1489,7 @@ export default {
     'Le rapport est prêt. Ouvrez-le dans un navigateur : {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
+  'The results lie in {{folder}}': 'Les résultats se trouvent dans {{folder}}',
   'The rule is deleted.': 'La règle est supprimée.',
   'The server gave an empty prompt.': 'Le serveur a donné une invite vide.',
   'The session can not go back to this message.': 'La session ne peut pas revenir à ce message.',
@@ -2181,6 +2184,8 @@ export default {
   '{{name}} is switched on.': '{{name}} est activé.',
   '{{name}} is too large.': '{{name}} est trop volumineux.',
   '{{path}} could not be downloaded: {{error}}': '{{path}} n’a pas pu être téléchargé : {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    "{{path}} contient autre chose et n'a pas été remplacé. Indiquez un autre fichier.",
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} est un lien, ou se trouve derrière un lien : aucun résumé n’y est écrit.',
   '{{path}} is ignored, because it can not be read.':

@@ -1292,6 +1292,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     '以上がすべてです。回答してください · {{count}} 行中 {{first}}～{{last}} 行目',
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
+  'The files stay as they are: there are no copies from before this prompt.':
+    'このプロンプトより前のコピーがないため、ファイルはそのままです。',
   'The GitHub workflows could not be set up: {{error}}':
     'GitHub ワークフローを設定できませんでした: {{error}}',
   'The ID of a model': 'モデルの ID',
@@ -1433,6 +1435,7 @@ export default {
     'レポートができました。ブラウザーで開いてください: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
+  'The results lie in {{folder}}': '結果は {{folder}} にあります',
   'The rule is deleted.': 'ルールを削除しました。',
   'The server gave an empty prompt.': 'サーバーから空のプロンプトが返されました。',
   'The session can not go back to this message.': 'セッションをこのメッセージまで戻せません。',
@@ -2112,6 +2115,8 @@ export default {
   '{{name}} is switched on.': '{{name}} を有効にしました。',
   '{{name}} is too large.': '{{name}} は大きすぎます。',
   '{{path}} could not be downloaded: {{error}}': '{{path}} を取得できません: {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} には別の内容があるため、置き換えませんでした。別のファイルを指定してください。',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} はリンクか、リンクの先にあるため、要約を書き込みません。',
   '{{path}} is ignored, because it can not be read.': '{{path}} は読み込めないため、無視されます。',

@@ -375,6 +375,8 @@ describe('sed', () => {
     // The agent knows the new text.
     await build("sed -i 's/two/three/' a.txt").execute(never);
     expect(home.read('a.txt')).toBe('\uFEFFthree\r\nlast');
+    await build("sed -i 's/\\s*$//' a.txt").execute(never);
+    expect(home.read('a.txt')).toBe('\uFEFFthree\nlast');
   });
 
   test('writes nothing when the file is no longer the one that was shown', async () => {
