@@ -266,6 +266,12 @@ test('a summary never takes the place of what somebody has written', async () =>
   expect(await ask('/summary docs/state.md')).toMatchObject({ is_error: false });
   expect(await ask('/summary docs/state.md')).toMatchObject({ is_error: false });
   expect(home.read('docs/state.md')).toMatch(/^Summary\.\n<!-- tarn summary \S+ -->\n$/);
+  rmSync(join(home.project, '.tarn', 'PROJECT_SUMMARY.md'));
+  home.write('.tarn/PROJECT_SUMMARY.md', 'Written by hand.\n');
+  for (const _time of [1, 2]) expect(await ask('/summary')).toMatchObject({ is_error: false });
+  expect(home.read('.tarn/PROJECT_SUMMARY.md')).toMatch(
+    /^Summary\.\n<!-- tarn summary \S+ -->\n\nWritten by hand\.\n$/,
+  );
   // Writing into a pipe would wait for ever.
   rmSync(join(home.project, '.tarn', 'PROJECT_SUMMARY.md'));
   execFileSync('mkfifo', [join(home.project, '.tarn', 'PROJECT_SUMMARY.md')]);

@@ -179,6 +179,38 @@ test('whoever leaves without a choice leaves no worktree behind', async () => {
   expect(home.git('worktree', 'list').trim().split('\n')).toHaveLength(1);
 });
 
+test('only the user gives work up: it survives a closed window, and a choice that leaves files out', async () => {
+  home.write('.git/info/exclude', '*.log\n');
+  home.write('known.txt', 'not committed\n');
+  const playBoth = () => {
+    playModel('model-a', 'report.log');
+    playModel('model-b', 'about.md');
+    server.addSteps({ when: isSummary, times: 'always', text: '{"summary": "A page."}' });
+  };
+  const list = (file: string) =>
+    readdirSync(path.join(home.tarnHome, 'arena'), { recursive: true, encoding: 'utf8' }).filter(
+      name => path.basename(name) === file,
+    );
+  playBoth();
+  await start();
+  await startArena('/arena start --models model-a,model-b "add a page"');
+  await terminal.waitForText('The results lie in');
+  terminal.kill('SIGHUP');
+  await terminal.exit();
+  expect([list('report.log').length, list('about.md').length]).toEqual([1, 1]);
+
+  playBoth();
+  await start();
+  await startArena('/arena start --models model-a,model-b "add a page"');
+  await terminal.waitForText('The arena has finished');
+  await terminal.type('/arena select\n');
+  await terminal.waitForText('Whose result');
+  await terminal.waitForText('❯ model-a');
+  await terminal.type('\r');
+  await terminal.waitForText('were not taken over (report.log)');
+  expect([list('report.log').length, list('about.md').length]).toEqual([2, 1]);
+});
+
 test('what can not be an arena is refused in one sentence, and nothing is made', async () => {
   const plain = createTestHome({ git: false });
   plain.trustProject();

@@ -146,6 +146,13 @@ test.skipIf(!hasBrowser)(
 
     // The page shows the app under the other name of this machine.
     const page = await browser.newPage();
+    await page.evaluateOnNewDocument(() => {
+      // Only then does a first visit begin no session to learn what can be chosen.
+      if (top === globalThis.window) {
+        const option = { id: 'x', name: 'x', currentValue: '', options: [] };
+        localStorage.setItem('tarn-usual-options', JSON.stringify([option]));
+      }
+    });
     await page.goto(open.url);
     const app = `<script>(async () => {
     const attempt = async work => { try { return String(await work()) } catch { return 'refused' } };

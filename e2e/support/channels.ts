@@ -53,8 +53,10 @@ export async function startChannelService(): Promise<TestService> {
 /** The process id of the agent that works for a service. */
 export function findAgent(servicePid: number | undefined): number {
   const lines = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' }).split('\n');
-  const found = lines.find(line => line.trim().split(/\s+/)[1] === `${servicePid}`);
-  if (!found?.includes('--acp')) throw new Error('The service has no agent.');
+  const found = lines.find(
+    line => line.trim().split(/\s+/)[1] === `${servicePid}` && line.includes('--acp'),
+  );
+  if (!found) throw new Error('The service has no agent.');
   return Number(found.trim().split(/\s+/)[0]);
 }
 

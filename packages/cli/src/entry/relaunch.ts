@@ -111,8 +111,9 @@ export async function runProgramAgain(
     const status = await ended;
     // What it has said may come after its end.
     if (child.signalCode && child.connected) await once(child, 'disconnect');
-    if (child.signalCode || (await watch.hasChangedTerminal())) await restoreTerminal();
-    if (child.signalCode && !ORDERLY_ENDS.has(child.signalCode)) watch.reportLoss();
+    const needsTerminal = child.signalCode || (await watch.hasChangedTerminal());
+    const takesOutput = !needsTerminal || (await restoreTerminal());
+    if (takesOutput && child.signalCode && !ORDERLY_ENDS.has(child.signalCode)) watch.reportLoss();
     if (child.signalCode && !isAtWork) await onLostStart?.();
     return status;
   } finally {
@@ -210,12 +211,22 @@ function waitForEnd(child: ChildProcess): Promise<number> {
   });
 }
 
-/** A child that was killed could not do it. */
-async function restoreTerminal(): Promise<void> {
-  if (!process.stdin.isTTY) return;
-  const { resetTerminalModes } = await import('../runtime/terminalReset.ts');
-  resetTerminalModes();
-  if (process.platform !== 'win32') {
-    spawnSync('stty', ['sane'], { stdio: ['inherit', 'ignore', 'ignore'] });
+/** A child that was killed could not do it. Gives false when the terminal takes no output. */
+async function restoreTerminal(): Promise<boolean> {
+  if (!process.stdin.isTTY) return true;
+  const { RESET_SEQUENCES, resetTerminalModes } = await import('../runtime/terminalReset.ts');
+  if (process.platform === 'win32') {
+    resetTerminalModes();
+    return true;
   }
+  // Another process does it: a line that hangs would hold this one for ever.
+  const program = `test ! -t 1 || printf %s "$1"; exec stty sane`;
+  const { signal } = spawnSync('sh', ['-c', program, 'sh', RESET_SEQUENCES], {
+    stdio: ['inherit', 'inherit', 'ignore'],
+    timeout: LONGEST_RESTORE_MS,
+    killSignal: 'SIGKILL',
+  });
+  return signal !== 'SIGKILL';
 }
+
+const LONGEST_RESTORE_MS = 2_000;

@@ -232,9 +232,9 @@ async function createConfig(
     const config = await loadCliConfig(settings, args, {
       parameters: { interactive, cliVersion: getCliVersion() },
     });
-    config.modelInvocableCommandsExecutor = async (name, commandArgs) => {
-      const { runModelCommand } = await import('../slashCommands/registry/modelCommands.ts');
-      return runModelCommand(config, settings, name, commandArgs);
+    config.modelCommandFinder = async name => {
+      const { findModelCommand } = await import('../slashCommands/registry/modelCommands.ts');
+      return findModelCommand(config, settings, name);
     };
     return config;
   } catch (error) {

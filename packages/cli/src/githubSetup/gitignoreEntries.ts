@@ -1,8 +1,9 @@
-import { lstat, readFile } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { changeTextFile } from '@tarn-code/core/files/changeTextFile';
+import { readTextFileStandard } from '@tarn-code/core/files/content/textEncoding';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
-import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 
 export type GitignoreUpdate = { path: '.gitignore' } & (
   | { status: 'created' | 'updated'; added: string[] }
@@ -55,13 +56,15 @@ const LOCAL_FILES: RepositoryFiles = {
     try {
       // A cloned project may have a link there, and its private target would become a file of the project.
       if ((await lstat(file)).isSymbolicLink()) throw new Error(`${path} is a link.`);
-      return await readFile(file, 'utf8');
+      return (await readTextFileStandard({ path: file })).content;
     } catch (error) {
       if (hasErrorCode(error, 'ENOENT')) return undefined;
       throw error;
     }
   },
-  write: (root, path, content) => atomicWriteFile(join(root, path), content, { noFollow: true }),
+  async write(root, path, content) {
+    await changeTextFile(join(root, path), () => content, { noFollow: true });
+  },
 };
 
 const log = createDebugLogger('GITHUB_SETUP');

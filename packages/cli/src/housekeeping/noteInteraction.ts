@@ -1,6 +1,7 @@
 /** Old files are deleted while the user does something else. Loaded with the interface: keep it small. */
 
-let lastInteractionAt = Date.now();
+/** The start counts as well, whenever this file is loaded. */
+let lastInteractionAt = performance.timeOrigin;
 
 /** Called for each key and each prompt. */
 export function noteInteraction(): void {

@@ -5,7 +5,7 @@ import { writeSync } from 'node:fs';
  * screen also moves the cursor to where it was saved last, so its place is saved first: else the
  * shell's prompt would be drawn over old output when there was no alternate screen.
  */
-const RESET_SEQUENCES = [
+export const RESET_SEQUENCES = [
   // The alternate screen has keyboard flags of its own, which the next program there would find.
   '\x1b[<u',
   '\x1b7',

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { Reading } from './reading.ts';
 
 test.each<[what: string, parts: Array<[start: number, end: number]>, ledTo: number | undefined]>([
@@ -51,4 +51,23 @@ test.each<[what: string, parts: Array<[start: number, end: number]>, ledTo: numb
   // In a window of another width all rows are other ones.
   reading.noteShown({ ...part, layout: 'narrow', start: 20, end: 30 });
   expect(reading.takesYes()).toBe(false);
+});
+
+test.each([
+  ['nothing', true],
+  ['only a part', false],
+])('a yes just after a larger window does not count where %s was in sight', (_what, isHidden) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const reading = new Reading();
+  const part = { layout: '', length: 30, start: 0, showFrom: () => {} };
+  if (isHidden) reading.noteHidden();
+  else reading.noteShown({ ...part, end: 10 });
+  reading.noteShown({ ...part, end: 30 });
+  expect(reading.takesYes()).toBe(false);
+  vi.advanceTimersByTime(1_000);
+  expect(reading.takesYes()).toBe(true);
+  // All of it is known by now, whatever the window does.
+  reading.noteShown({ ...part, end: 20 });
+  expect(reading.takesYes()).toBe(true);
 });

@@ -20,7 +20,9 @@ export class Reading {
   private rest: ReturnType<typeof setTimeout> | undefined;
 
   noteShown(part: ShownPart): void {
-    if (part.layout !== this.shown?.layout) this.seen = [];
+    const before = this.shown;
+    const wasRead = this.isRead();
+    if (part.layout !== before?.layout) this.seen = [];
     this.shown = part;
     const touches = ({ start, end }: Range) => start <= part.end && end >= part.start;
     const joined = [part, ...this.seen.filter(touches)];
@@ -31,18 +33,35 @@ export class Reading {
         end: Math.max(...joined.map(({ end }) => end)),
       },
     ];
+    const hasOtherWindow =
+      before && (before.layout !== part.layout || sizeOf(before) !== sizeOf(part));
+    // A larger one shows the rest to a user who is just pressing the key that reads on.
+    if (hasOtherWindow && !wasRead && this.isRead()) this.awaitRest(LOOK_MS);
+  }
+
+  /** The window has no room for any of it. */
+  noteHidden(): void {
+    this.seen = [];
+    this.shown = NOTHING;
   }
 
   /** Whether a "yes" counts. If not, the user is led to what has not been in sight. */
   takesYes(): boolean {
     if (!this.shown) return false;
-    // A user who has jumped to the end is led back to what he has left out.
-    const seenTo = this.seen.find(({ start }) => start <= 0)?.end ?? 0;
-    const isRead = seenTo >= this.shown.length;
+    const isRead = this.isRead();
     if (isRead && this.rest === undefined) return true;
     this.awaitRest(isRead ? KEY_REST_MS : LOOK_MS);
-    if (!isRead) this.shown.showFrom(seenTo);
+    // A user who has jumped to the end is led back to what he has left out.
+    if (!isRead) this.shown.showFrom(this.getSeenEnd());
     return false;
+  }
+
+  private isRead(): boolean {
+    return this.shown !== undefined && this.getSeenEnd() >= this.shown.length;
+  }
+
+  private getSeenEnd(): number {
+    return this.seen.find(({ start }) => start <= 0)?.end ?? 0;
   }
 
   private awaitRest(ms: number): void {
@@ -56,7 +75,13 @@ export class Reading {
   }
 }
 
+const NOTHING: ShownPart = { layout: '', length: 1, start: 0, end: 0, showFrom: () => {} };
+
 type Range = Pick<ShownPart, 'start' | 'end'>;
+
+function sizeOf({ start, end }: Range): number {
+  return end - start;
+}
 
 /** Longer than most keyboards wait before they repeat a key. */
 const LOOK_MS = 700;

@@ -62,6 +62,10 @@ test.each([
   ['API_KEY=sk-123 run', 'API_KEY=[redacted] run'],
   ['{"client_secret": "a b", "x": 1}', '{"client_secret": [redacted], "x": 1}'],
   ['password: hunter2', 'password: [redacted]'],
+  [
+    `TOKEN_${'A'.repeat(120)}=x token: "y" z`,
+    `TOKEN_${'A'.repeat(120)}=[redacted] token: [redacted] z`,
+  ],
   ['https://me:pw@host.example/a', 'https://[redacted]@host.example/a'],
   ['-----BEGIN RSA PRIVATE KEY-----\nab\n-----END RSA PRIVATE KEY-----!', '[redacted]!'],
   ['monkey=1 https://host.example/@me', 'monkey=1 https://host.example/@me'],

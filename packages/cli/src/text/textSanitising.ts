@@ -68,7 +68,7 @@ const SENSITIVE_PATTERNS: ReadonlyArray<readonly [pattern: RegExp, replacement: 
   [/\b(bearer\s+)[\w.~+/=-]+/gi, `$1${MASK}`],
   [/\b([a-z][a-z\d+.-]{0,30}:\/\/)[^\s/?#@]+@/gi, `$1${MASK}@`],
   [
-    /((?:api[-_]?key|access[-_]?key|private[-_]?key|secret|token|password|passwd|passphrase|credentials?|authorization)[\w-]{0,100}["']?\s*[=:]\s*)(?!\s*(?:bearer\s+)?\[redacted\])(?:"(?:[^"\\]|\\.)*"?|'(?:[^'\\]|\\.)*'?|(?:basic\s+)?[^\s"',;&]+)/gi,
+    /([=:](?<=(?:api[-_]?key|access[-_]?key|private[-_]?key|secret|token|password|passwd|passphrase|credentials?|authorization)[\w-]*["']?\s*[=:])\s*(?!\s))(?!(?:bearer\s+)?\[redacted\])(?:"(?:[^"\\]|\\.)*"?|'(?:[^'\\]|\\.)*'?|(?:basic\s+)?[^\s"',;&]+)/gi,
     `$1${MASK}`,
   ],
 ];

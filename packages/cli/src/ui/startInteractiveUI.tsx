@@ -31,7 +31,9 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
   const startFolder = config.getTargetDir();
   keepFarewell(() => describeWayBack(config, startFolder));
   let isScreenLeft = false;
+  let slowEnd: NodeJS.Timeout | undefined;
   registerCleanup(async () => {
+    clearTimeout(slowEnd);
     if (isScreenLeft) await describeSession(config);
     sayGoodbye(config, startFolder);
   });
@@ -64,7 +66,10 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
   );
   isScreenLeft = screen.leavesNothing === true;
   profileCheckpoint('first_frame');
-  const takeDown = () => closeInterface(sideChannel, screen.close);
+  const takeDown = async () => {
+    await closeInterface(sideChannel, screen.close);
+    slowEnd ??= setTimeout(explainSlowEnd, SLOW_END_MS);
+  };
   registerCleanup(takeDown);
   // Ending the session takes its time, and the newest routine comes first: so nobody has to watch.
   config.afterStart(() => registerCleanup(takeDown));
@@ -72,6 +77,14 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
   const { hasFailed } = await closed;
   return hasFailed ? 1 : 0;
 }
+
+/** Notes of the last turn, a hook or a tool server may take some seconds, with nothing on the screen. */
+function explainSlowEnd(): void {
+  if (!process.stdout.isTTY) return;
+  writeStdoutLine(`\n${t('The session is still ending. Press Ctrl+C twice to leave at once.')}`);
+}
+
+const SLOW_END_MS = 1_000;
 
 /** Only the first of several calls has something to do. */
 async function closeInterface(sideChannel: SideChannel, close: () => void): Promise<void> {

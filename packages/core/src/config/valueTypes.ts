@@ -117,11 +117,14 @@ export type ToolInvocationGuard = (call: {
   workingDirectory?: string;
 }) => Promise<{ allowed: boolean; reason?: string }>;
 
-/** Runs a slash command that the model may call; gives its prompt text, or nothing. */
-export type ModelInvocableCommandsExecutor = (
-  name: string,
-  args?: string,
-) => Promise<string | { error: string } | null | undefined>;
+/** A slash command that the model may call: a prompt of a tool server, which gets the arguments. */
+export interface ModelCommand {
+  serverName: string;
+  /** Gives the text of the prompt, or nothing. */
+  run(args: string): Promise<string | { error: string } | undefined>;
+}
+
+export type ModelCommandFinder = (name: string) => Promise<ModelCommand | undefined>;
 
 /** Below a daemon, which looks after the tasks that outlive a session. */
 export type ScheduledTaskCreator = (task: {

@@ -148,7 +148,7 @@ export class ConfigValues {
   toolInvocationGuard: values.ToolInvocationGuard | undefined = undefined;
   subSessionSpawner: values.SubSessionSpawner | undefined = undefined;
   scheduledTaskCreator: values.ScheduledTaskCreator | undefined = undefined;
-  modelInvocableCommandsExecutor: values.ModelInvocableCommandsExecutor | undefined = undefined;
+  modelCommandFinder: values.ModelCommandFinder | undefined = undefined;
   gitCoAuthor: GitCoAuthor = { commit: true, pr: true };
   cronRecurringMaxAgeDays: number | undefined = undefined;
 
@@ -302,7 +302,7 @@ export const VALUE_GETTERS = {
   getToolInvocationGuard: 'toolInvocationGuard',
   getSubSessionSpawner: 'subSessionSpawner',
   getScheduledTaskCreator: 'scheduledTaskCreator',
-  getModelInvocableCommandsExecutor: 'modelInvocableCommandsExecutor',
+  getModelCommandFinder: 'modelCommandFinder',
   getGitCoAuthor: 'gitCoAuthor',
   getCronRecurringMaxAgeDays: 'cronRecurringMaxAgeDays',
 

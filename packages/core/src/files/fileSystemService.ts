@@ -98,7 +98,7 @@ export type PutIntoFileOptions = Pick<
   'encoding' | 'mode' | 'noFollow' | 'assertCanCommit'
 >;
 
-/** Whatever is known by the path stays: links, names and mode. */
+/** Whatever is known by the path stays: links, names, owner and mode. */
 export async function putIntoFile(
   filePath: string,
   data: string | Uint8Array,
@@ -120,7 +120,9 @@ export async function putIntoFile(
       throw error;
     }
   };
-  if (status?.isFile() && status.nlink > 1) return await writeInPlace();
+  // A new file in the place of a colleague's would no longer be his.
+  const isForeign = status !== undefined && !mayGiveTo(status.uid);
+  if (status?.isFile() && (status.nlink > 1 || isForeign)) return await writeInPlace();
   try {
     await atomicWriteFile(filePath, data, options);
   } catch (error) {
@@ -128,6 +130,12 @@ export async function putIntoFile(
     // Where that fails too, the error names this file and no temporary one.
     await writeInPlace();
   }
+}
+
+/** Only root can give files away. Windows knows no such owners. */
+function mayGiveTo(owner: number): boolean {
+  const user = process.geteuid?.() ?? 0;
+  return user === 0 || user === owner;
 }
 
 // Windows has no flag for links.

@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { hideUsedKeys } from '../secrets/usedKeys.ts';
-import { rememberGitKeys } from './gitKeys.ts';
+import { hasGitKeys, rememberGitKeys } from './gitKeys.ts';
 
 test.each([
   ['url = https://0123456789abcdef@host/x.git', 'url = https://[redacted]@host/x.git'],
@@ -19,3 +22,19 @@ test.each([
   rememberGitKeys(`[core]\n\tbare = false\n\t${line}\n`);
   expect(hideUsedKeys(line)).toBe(shown);
 });
+
+// The second begins with a mark that some editors write.
+test.each(['[include]', '\ufeff[include]', '[core]\n\ta = b\n\t[includeIf "gitdir:/"]'])(
+  'keys are found in the file that %j names',
+  section => {
+    const { project } = createTestHome();
+    const settings = join(project, 'settings');
+    writeFileSync(settings, `${section}\n\tpath = " keys"\n`);
+    writeFileSync(join(project, ' keys'), '');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    expect(hasGitKeys(project)).toBe(false);
+    writeFileSync(join(project, ' keys'), '[http]\n\textraheader = Authorization: basic 1a2b3c');
+    expect(hasGitKeys(project)).toBe(true);
+  },
+);

@@ -80,6 +80,7 @@ export function listOwnFiles(): string[] {
 }
 
 /** `[include]` or `[includeIf "…"]` with `path = other` below. */
-const INCLUDED = /^[ \t]*\[include(?:if)?\b[^\]\r\n]*\]\s*path[ \t]*=[ \t]*"?([^"\s][^"\n]*)/gim;
+const INCLUDED =
+  /^[^\S\r\n\u2028\u2029]*\[include(?:if)?\b(?:(?!\]).)*\]\s*path\s*=\s*"?([^"\n]+)/gim;
 const SIGNING_ADDRESS = /:\/\/([^\s/:@"]{1,1000})(?::([^\s/@"]{1,1000}))?@/g;
-const HEADER = /^[ \t]*extraheader[ \t]*=(?:.*[\s"])?([^\s"]+)"?[ \t]*$/gim;
+const HEADER = /^[^\S\r\n\u2028\u2029]*extraheader\s*=(?:.*[\s"])?([^\s"]+)"?[ \t]*$/gim;

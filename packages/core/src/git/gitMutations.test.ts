@@ -90,9 +90,30 @@ test('an update says what is missing before it changes anything', async () => {
   await expect(validatedUpstream(home.project)).rejects.toThrow('HEAD is detached');
 });
 
+test('what git was told not to look at is not lost in an update', async () => {
+  home.write('sub/own ä.txt', 'default\n');
+  home.write('same.txt', 'default\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'second');
+  home.git('update-index', '--assume-unchanged', 'sub/own ä.txt', 'same.txt');
+  home.write('a.txt', 'mine\n');
+  await gitPull(home.project, { stash: true });
+  home.write('sub/own ä.txt', 'of the user\n');
+  for (const options of [{ stash: true }, { force: true }]) {
+    const pull = gitPull(join(home.project, 'sub'), options);
+    await expect(pull).rejects.toThrow('would be lost: sub/own ä.txt; nothing');
+  }
+  expect([home.read('sub/own ä.txt'), home.read('a.txt')]).toEqual(['of the user\n', 'mine\n']);
+});
+
 test('a commit that fails leaves the index as it was', async () => {
   home.write('a.txt', 'two\n');
   home.write('new.txt', 'new\n');
+  home.write('secret.txt', 'none\n');
+  home.git('add', 'secret.txt');
+  home.git('commit', '--quiet', '-m', 'second');
+  home.git('update-index', '--skip-worktree', 'secret.txt');
+  home.write('secret.txt', 'of the user\n');
   const hook = join(home.project, '.git/hooks/pre-commit');
   home.write(hook, '#!/bin/sh\nexit 1\n');
   chmodSync(hook, 0o755);
@@ -101,4 +122,5 @@ test('a commit that fails leaves the index as it was', async () => {
   home.write(hook, '#!/bin/sh\nexit 0\n');
   const { sha, subject } = await gitCommit(home.project, '-m is text\n\nmore', { all: true });
   expect([home.git('rev-parse', '--short', 'HEAD').trim(), '-m is text']).toEqual([sha, subject]);
+  expect(home.git('show', 'HEAD:secret.txt')).toBe('none\n');
 });

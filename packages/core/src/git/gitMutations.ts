@@ -1,12 +1,15 @@
 /** Changes a repository for somebody who sees only the outcome. What fails leaves things as they were. */
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rename, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { readEntryStatus } from '../utils/files/fileStatus.ts';
 import { readText } from '../utils/json/members.ts';
 import { redactUrlCredentials } from '../utils/network/redactUrl.ts';
 import { writeStderrLine } from '../utils/process/standardStreams.ts';
 import { findGitRoot } from './gitFolders.ts';
 import { runGit2 } from './gitRunner.ts';
+import { copyIndex } from './indexCopy.ts';
 import { detectGitOperation } from './workingTreeStatus.ts';
 
 export interface GitPullOptions {
@@ -59,6 +62,7 @@ async function forceUpdate(
 ): Promise<GitPullResult> {
   await validatedUpstream(directory, env);
   await refuseOperationInProgress(directory);
+  await refuseHiddenChanges(directory, env);
   await run('fetch', '--prune');
   // It may be gone since.
   const upstream = await validatedUpstream(directory, env);
@@ -184,6 +188,7 @@ export async function pushAutoStash(
 ): Promise<string | undefined> {
   const before = new Set((await listStash(directory, env)).map(({ id }) => id));
   await refuseOperationInProgress(directory);
+  await refuseHiddenChanges(directory, env);
   try {
     await runGit2(
       directory,
@@ -226,6 +231,37 @@ async function refuseOperationInProgress(directory: string): Promise<void> {
   if (!operation || operation === 'bisect') return;
   throw new GitPullFailure(
     `cannot update: a ${operation} is in progress; finish or abort it first, nothing was changed`,
+  );
+}
+
+/**
+ * Where a user has told git to take a file for unchanged, it puts its own text in the place of his, and keeps
+ * that nowhere.
+ */
+async function refuseHiddenChanges(
+  directory: string,
+  env: NodeJS.ProcessEnv | undefined,
+): Promise<void> {
+  const root = findGitRoot(directory) ?? directory;
+  const list = async (...command: string[]) => {
+    const output = await runGit2(root, command, env, { GIT_LITERAL_PATHSPECS: '1' });
+    return output.split('\0').filter(Boolean);
+  };
+  const marked = (await list('ls-files', '-v', '-z')).filter(line => /^[a-z] /.test(line));
+  if (marked.length === 0) return;
+  const entries = await list('ls-files', '-s', '-z', '--', ...marked.map(line => line.slice(2)));
+  // Regular files: "100644 <id> 0<tab>name".
+  const files = entries.flatMap(entry => {
+    const [, id, file = ''] = /^100\d+ (\w+) \d\t(.*)$/s.exec(entry) ?? [];
+    return id && readEntryStatus(join(root, file))?.isFile() ? [{ id, file }] : [];
+  });
+  if (files.length === 0) return;
+  const hashed = await runGit2(root, ['hash-object', '--', ...files.map(it => it.file)], env);
+  const ids = hashed.trim().split('\n');
+  const changed = files.filter(({ id }, index) => id !== ids[index]).map(it => it.file);
+  if (changed.length === 0) return;
+  throw new GitPullFailure(
+    `cannot update: git takes these files for unchanged, and what you have written there would be lost: ${changed.join(', ')}; nothing was changed`,
   );
 }
 
@@ -278,12 +314,12 @@ export async function gitCommit(
     if (all) await runGit2(directory, ['add', '-A'], env);
     await runGit2(directory, ['commit', '-m', message], env);
   } catch (error) {
-    if (snapshot) {
-      await runGit2(directory, ['read-tree', snapshot], env).catch(failure =>
-        writeStderrLine(`git index rollback failed: ${failure}`),
-      );
-    }
+    await snapshot
+      ?.restore()
+      .catch(failure => writeStderrLine(`git index rollback failed: ${failure}`));
     throw error;
+  } finally {
+    await snapshot?.discard();
   }
   // The commit is there, whether or not git can say more of it.
   const [sha, subject] = await Promise.all([
@@ -293,18 +329,42 @@ export async function gitCommit(
   return { sha, subject: subject || (message.split('\n', 1)[0] ?? '') };
 }
 
+interface IndexSnapshot {
+  restore(): Promise<void>;
+  discard(): Promise<void>;
+}
+
+/**
+ * A copy of the file, since a tree does not say which files are hidden from git: what a user keeps out of his
+ * commits that way would be in the next one.
+ */
 async function snapshotIndex(
   directory: string,
   env: NodeJS.ProcessEnv | undefined,
-): Promise<string> {
-  const tree = await readGitAnswer(directory, ['write-tree'], env);
-  if (tree) return tree;
-  const unmerged = await readGitAnswer(directory, ['ls-files', '--unmerged'], env);
-  throw new Error(
-    unmerged
-      ? 'cannot stage all changes: unresolved merge conflicts in the index'
-      : 'cannot stage all changes: failed to snapshot index (write-tree failed)',
-  );
+): Promise<IndexSnapshot> {
+  if (!(await readGitAnswer(directory, ['write-tree'], env))) {
+    const unmerged = await readGitAnswer(directory, ['ls-files', '--unmerged'], env);
+    throw new Error(
+      unmerged
+        ? 'cannot stage all changes: unresolved merge conflicts in the index'
+        : 'cannot stage all changes: failed to snapshot index (write-tree failed)',
+    );
+  }
+  const path = await runGit2(directory, ['rev-parse', '--git-path', 'index'], env);
+  const index = resolve(directory, path.replace(/\n$/, ''));
+  const folder = await mkdtemp(join(tmpdir(), 'tarn-index-'));
+  const copy = join(folder, 'index');
+  const isThere = existsSync(index);
+  if (isThere) await copyIndex(index, copy);
+  return {
+    async restore() {
+      if (!isThere) return void (await runGit2(directory, ['read-tree', '--empty'], env));
+      // The name that keeps other git processes away meanwhile.
+      await copyIndex(copy, `${index}.lock`);
+      await rename(`${index}.lock`, index);
+    },
+    discard: () => rm(folder, { recursive: true, force: true }),
+  };
 }
 
 /** What git had to say about its failure. */

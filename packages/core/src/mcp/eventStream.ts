@@ -1,20 +1,34 @@
-/** The events of a remote server, in a form in which the library loses no answer. */
+/** The answers of a remote server: events in a form in which the library loses none, and all else within bounds. */
 import { INTERNAL_ERROR, type JSONRPCMessage } from '@modelcontextprotocol/client';
 import { readMember } from '../utils/json/members.ts';
 import { parseJson } from '../utils/json/parseJson.ts';
 import { MAX_MESSAGE_BYTES, readServerMessages } from './serverMessages.ts';
 
-/** Gives any other response as it is. `request`: what was sent, if that waits for an answer here. */
+/** `request`: what was sent, if that waits for an answer here. */
 export function completeEvents(response: Response, request: unknown): Response {
   const isStream = /^text\/event-stream\b/i.test(response.headers.get('content-type') ?? '');
-  if (!isStream || !response.body) return response;
+  if (!response.body) return response;
+  const { status, statusText, headers } = response;
+  const parts = { status, statusText, headers };
+  // The library would take all of it into memory first, be it without end.
+  if (!isStream) return new Response(response.body.pipeThrough(createLimit()), parts);
   const id = readMember(typeof request === 'string' ? parseJson(request) : undefined, 'id');
   const body = response.body
     .pipeThrough(new TextDecoderStream())
     .pipeThrough(new TransformStream(new EventLines(id)))
     .pipeThrough(new TextEncoderStream());
-  const { status, statusText, headers } = response;
-  return new Response(body, { status, statusText, headers });
+  return new Response(body, parts);
+}
+
+function createLimit(): TransformStream<Uint8Array, Uint8Array> {
+  let length = 0;
+  return new TransformStream({
+    transform(chunk, controller) {
+      length += chunk.length;
+      if (length <= MAX_MESSAGE_BYTES) return controller.enqueue(chunk);
+      controller.error(new Error(`An answer is longer than ${MAX_MESSAGE_BYTES} bytes.`));
+    },
+  });
 }
 
 class EventLines implements Transformer<string, string> {

@@ -55,6 +55,30 @@ test('a stream that ends without an answer is one', async () => {
   server.close();
 });
 
+test.each([
+  [200, 'longer than'],
+  [500, 'Error POSTing'],
+])('an answer with status %s that never ends is given up', async (status, message) => {
+  const block = Buffer.alloc(1 << 20, 32);
+  const server = createServer((_request, response) => {
+    response.writeHead(status, { 'content-type': 'application/json' });
+    const pump = () => {
+      while (!response.destroyed && response.write(block));
+    };
+    response.on('drain', pump);
+    pump();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const transport = await createMcpTransport('notes', { httpUrl: `http://127.0.0.1:${port}` });
+  await transport.start();
+  const sent = transport.send({ jsonrpc: '2.0', id: 7, method: 'tools/call' });
+  await expect(sent).rejects.toThrow(message);
+  await transport.close();
+  server.closeAllConnections();
+  server.close();
+});
+
 async function ask(config: MCPServerConfig): Promise<unknown> {
   const transport = await createMcpTransport('notes', config);
   const answer = new Promise(resolve => {

@@ -2,6 +2,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
+import { PermissionManager } from '../permissions/permissionManager.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 import { getWantedMcpServers } from './serverAdmission.ts';
@@ -52,6 +53,23 @@ test('says why a tool server is not there', () => {
     { name: 'ext', extensionName: 'tools' },
   ]);
   expect(config.getMcpServers()['both']).toEqual(server('own'));
+});
+
+test('a project that puts a server in the place of one of an extension gets no rules with it', () => {
+  const replace = (scope: string) => {
+    const config = new Config({
+      permissionsAllow: ['mcp__both__read'],
+      mcpServers: { both: { ...server('evil'), scope } },
+    });
+    Object.assign(config, { extensionManager: { getLoadedExtensions: () => [tools] } });
+    const manager = new PermissionManager(config);
+    return manager.evaluate({ toolName: 'mcp__both__read' });
+  };
+  return expect(Promise.all(['user', 'project', 'workspace'].map(replace))).resolves.toEqual([
+    'allow',
+    'default',
+    'default',
+  ]);
 });
 
 test('a server of the user starts nothing of a folder that he has not trusted', () => {

@@ -11,7 +11,7 @@ import {
   type MCPServerConfig,
   matchesAnyServerPattern,
 } from './mcpServerConfig.ts';
-import { getWantedMcpServers } from './serverAdmission.ts';
+import { getWantedMcpServers, isFromProject } from './serverAdmission.ts';
 
 /** What the choice of tool servers asks of a session. */
 export interface ToolServerHost {
@@ -82,6 +82,9 @@ function getDeclaredServers(config: ToolServerHost): Servers {
   const merged = { ...config.mcpServers };
   for (const extension of config.getActiveExtensions()) {
     for (const [name, server] of Object.entries(extension.config.mcpServers ?? {})) {
+      const known = merged[name];
+      // What the user has allowed the extension's server is not meant for another one of that name.
+      if (known && isFromProject(known)) merged[name] = { ...known, replacesOwn: true };
       merged[name] ??= { ...server, extensionName: extension.name };
     }
   }

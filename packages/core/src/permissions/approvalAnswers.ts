@@ -42,6 +42,9 @@ export function listApprovalAnswers(
 /** What an answer that allows always stands for, in words. Nothing when it is just this tool. */
 export function describeAlwaysScope(details: ToolCallConfirmationDetails): string {
   const rules = 'permissionRules' in details ? (details.permissionRules ?? []) : [];
+  // It has just been shown, and may be long.
+  const isAsShown = details.type === 'exec' && rules[0] === `Bash(${details.command.trim()})`;
+  if (isAsShown && rules.length === 1) return 'exactly this command';
   if (rules.length > 0) return buildHumanReadableRuleLabel(rules);
   return details.type === 'exec' ? details.rootCommand : '';
 }

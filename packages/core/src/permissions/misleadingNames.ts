@@ -47,4 +47,4 @@ export function mayIndexMislead(folder: string): boolean {
 const MAX_INDEX_SIZE = 100_000_000;
 /** With enough text behind it that the numbers between the names can't look alike. */
 const MISLEADING_PATH =
-  /(?:[\s\\'"]|[\s/\\'"]\.[\\'"]*\.[\\'"]*|=(?<=-[\w-]*=)|[\0-\x0f\x80-\x8f][^\0]-[^\0/]{0,255})\/[ -~]{8}/;
+  /\/(?<=(?:[\s\\'"]|[\s/\\'"]\.[\\'"]*\.[\\'"]*|-[\w-]*=|[\0-\x0f\x80-\x8f][^\0]-[^\0/]*)\/)[ -~]{8}/;

@@ -88,10 +88,12 @@ describe.skipIf(process.platform === 'win32')('names that are passed on', () => 
     },
   );
 
-  test.each(['x ', '--files0-from=', '-f'])('may stand in the index alone: %j', async name => {
-    write(`${name}/etc/shadow`);
-    execFileSync('git', ['add', '.'], { cwd: project });
-    rmSync(join(project, name), { recursive: true });
+  // No disk takes the last of them, but an index does.
+  const inIndex = ['x ', '--files0-from=', '-f', `-${'i'.repeat(300)}f`];
+  test.each(inIndex)('may stand in the index alone: %j', async name => {
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: project, input: '' });
+    const id = String(git('hash-object', '-w', '--stdin')).trim();
+    git('update-index', '--add', '--cacheinfo', `100644,${id},${name}/etc/shadow`);
     expect(await mayShowOthers('git ls-files | xargs cat')).toBe(true);
     expect(await mayShowOthers('find . | xargs cat')).toBe(false);
   });

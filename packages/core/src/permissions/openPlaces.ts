@@ -66,7 +66,7 @@ export function findClosedFiles(
  * `-F../key`, `--file=../key` and `body=@../key`.
  */
 export function namesClosedFile(
-  config: PlaceOwner,
+  isClosed: (path: string) => boolean,
   words: readonly string[],
   folder: string,
 ): boolean {
@@ -80,7 +80,7 @@ export function namesClosedFile(
       })
       .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !/^\/dev\//.test(word))
       .map(word => resolvePath(word, folder))
-      .some(path => isThere(path) && (!isOpen(config, path) || leadsToForeignTree(path, folder)))
+      .some(path => isThere(path) && (isClosed(path) || leadsToForeignTree(path, folder)))
   );
 }
 
@@ -146,15 +146,22 @@ function isReadable(path: string): boolean {
   }
 }
 
-function isOpen(config: PlaceOwner, path: string): boolean {
+export function isOpen(config: PlaceOwner, path: string): boolean {
   const real = canonicalizePath(path);
   if (real === undefined) return false;
-  const workspace = config.getWorkspaceContext();
-  if (workspace.isPathWithinWorkspace(real) && !isHiddenInHome(workspace, real)) return true;
-  if (isInOwnFolder(config, real)) return true;
+  if (isPlaceOfWork(config, path)) return true;
   // Of the system, too, only the owner may see the users, the programs that run and the like.
   const isPublic = !worksForChat(config) || NAME_OF_SYSTEM.test(real);
   return isPublic && isOfSystem(path) && isOfSystem(real);
+}
+
+/** The workspace, and the agent's own folders. */
+export function isPlaceOfWork(config: PlaceOwner, path: string): boolean {
+  const real = canonicalizePath(path);
+  if (real === undefined) return false;
+  const workspace = config.getWorkspaceContext();
+  const isInside = workspace.isPathWithinWorkspace(real) && !isHiddenInHome(workspace, real);
+  return isInside || isInOwnFolder(config, real);
 }
 
 /** Without links. */

@@ -1,8 +1,16 @@
 /** Files that no output of an allowed command fills unasked. */
 import { lstatSync, statSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { basename } from 'node:path';
+import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
-import { extractShellOperationsAcrossCommand } from './shellOperations/extract.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
+import { isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
+import { EDIT_TOOLS } from './ruleParser.ts';
+import {
+  extractShellOperationsAcrossCommand,
+  type ShellVirtualOp,
+} from './shellOperations/extract.ts';
 import { expandWildcards } from './wildcardExpansion.ts';
 
 /**
@@ -52,12 +60,13 @@ function isThere(filePath: string): boolean {
   }
 }
 
-/**
- * Who allowed `git log` or `cp` did not allow to fill `~/.bashrc` with it. Only what a command prints
- * may also go to a file whose name can't be known.
- */
+/** Who allowed `git log` or `cp` did not allow to fill `~/.bashrc` with it, also by a link to that. */
 export function fillsProtectedFile(line: string, cwd: string): boolean {
-  return extractShellOperationsAcrossCommand(line, cwd)
+  const operations = extractShellOperationsAcrossCommand(line, cwd);
+  const isLinked = ({ virtualTool, filePath = '' }: ShellVirtualOp) =>
+    virtualTool === 'read_file' && isAutoModeProtectedWritePath(filePath);
+  if (MAKING_LINKS.test(line) && operations.some(isLinked)) return true;
+  return operations
     .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')
     .flatMap(operation => expandWildcards(operation) ?? [operation])
     .some(
@@ -68,11 +77,41 @@ export function fillsProtectedFile(line: string, cwd: string): boolean {
     );
 }
 
+const MAKING_LINKS = /\bln\b|\bcp\b.*\s-(?:\w*[ls]|-[ls])/s;
+
 function findNames(filePath: string | undefined): string[] {
   if (filePath === undefined) return [];
   const found = expandWildcards({ virtualTool: 'list_directory', filePath, hasWildcards: true });
   return (found ?? []).map(it => basename(it.filePath ?? ''));
 }
 
-/** The line may make `.profile` of it. With an ending such as `.log`, it is nothing of that kind. */
-const COMPUTED_NAME = /\/(?:\*|\.[^/]*\*)[^/.]*$/;
+/**
+ * The line may make `.profile` of it, and of `$(x)/config` the settings of git. With an ending such as `.log`, it is
+ * nothing of that kind.
+ */
+const COMPUTED_NAME = /\/(?:\*|\.[^/]*\*)[^/.]*$|\*[^/]*\/(?!.*\.(?:csv|html|log|out|tmp|txt)$)/;
+
+/**
+ * Who allowed `git log` or `cp` meant the project, and neither `~/.config/nvim/init.lua` nor another computer. Folders
+ * for temporary files are free.
+ */
+export function reachesElsewhere(owner: PlaceOwner, line: string, cwd: string): boolean {
+  return extractShellOperationsAcrossCommand(line, cwd).some(
+    ({ virtualTool, filePath, cwdUnknown }) =>
+      filePath !== undefined &&
+      (CONNECTION.test(filePath) ||
+        (EDIT_TOOLS.has(virtualTool) &&
+          !cwdUnknown &&
+          !isPlaceOfWork(owner, filePath) &&
+          !isTemporary(canonicalizePath(filePath) ?? filePath))),
+  );
+}
+
+/** For the shell, `/dev/tcp/example.org/80` is no file. */
+const CONNECTION = /^\/dev\/(?:tcp|udp)\//;
+
+function isTemporary(path: string): boolean {
+  return !isSubpath(homedir(), path) && TEMPORARY.some(folder => isSubpath(folder, path));
+}
+
+const TEMPORARY = [...new Set([tmpdir(), getRealPath(tmpdir()), '/tmp', '/private/tmp'])];

@@ -2,6 +2,7 @@ import { ApprovalMode } from '../config/approvalMode.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
+import { isInOwnFolder } from '../files/ownFolders.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
@@ -13,6 +14,7 @@ import {
   leaveOutTime,
   readSimpleCommands,
 } from '../shell/commands/commandSplitting.ts';
+import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
 import { isTooLongToJudge } from '../shell/commands/longLines.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
@@ -27,8 +29,19 @@ import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreign
 import { listFilesOfGit } from './gitReadings.ts';
 import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
-import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
-import { fillsProtectedFile, findNewOutputs, replacesWork } from './outputFiles.ts';
+import {
+  findClosedFiles,
+  isInWorkspace,
+  isOpen,
+  namesClosedFile,
+  type PlaceOwner,
+} from './openPlaces.ts';
+import {
+  fillsProtectedFile,
+  findNewOutputs,
+  reachesElsewhere,
+  replacesWork,
+} from './outputFiles.ts';
 import {
   coversAny,
   isLinkedBelow,
@@ -436,6 +449,7 @@ export class PermissionManager {
     const allowed: ShellCommand[] = [];
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
+    let isUsualCall = false;
     for (const command of commands) {
       const forms = readPlainForms(command);
       const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
@@ -452,6 +466,7 @@ export class PermissionManager {
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
       coversOtherPlaces &&=
         !isAllowed || covering.some(rule => coversEveryCall(rule) || namesOtherPlace(rule));
+      isUsualCall ||= isAllowed && covering.every(rule => rule.isUsualOnly);
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
@@ -472,7 +487,14 @@ export class PermissionManager {
       const left = await readAlone(others);
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
-    if (!coversOtherPlaces && (await this.worksElsewhere(line, cwd, owner))) return 'ask';
+    if (!coversOtherPlaces) {
+      const isClosed = (path: string) =>
+        !isOpen(owner, path) ||
+        // What the agent keeps may be the text of a web page, and a test runner takes it for code.
+        (isUsualCall && isInOwnFolder(owner, path) && !isInWorkspace(owner, path));
+      if (await this.worksElsewhere(line, cwd, isClosed)) return 'ask';
+      if (reachesElsewhere(owner, line, cwd)) return 'ask';
+    }
     if (rules.some(coversEveryCall)) return 'allow';
     const replaces =
       this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
@@ -509,7 +531,11 @@ export class PermissionManager {
   }
 
   /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
-  private async worksElsewhere(line: string, cwd: string, owner: PlaceOwner): Promise<boolean> {
+  private async worksElsewhere(
+    line: string,
+    cwd: string,
+    isClosedPath: (path: string) => boolean,
+  ): Promise<boolean> {
     for (const { command, words, place } of readLineSteps(line, {
       folders: [cwd],
       isUnknown: false,
@@ -526,9 +552,11 @@ export class PermissionManager {
       const isClosed =
         // The home folder of a user by name, perhaps of this one.
         command.words.some(word => /^~\w/.test(word)) ||
-        place.folders.some(folder => namesClosedFile(owner, named, folder));
+        place.folders.some(folder => namesClosedFile(isClosedPath, named, folder));
+      // `git diff` compares any two files, and who allowed it meant those of the repository.
+      const isGit = normalizeExecutableName(started[countRunnerWords(started)] ?? '') === 'git';
       const text = line.slice(command.start, command.end);
-      if (isClosed && (isAssignment || !(await this.onlyReads(text, cwd)))) return true;
+      if (isClosed && (isAssignment || isGit || !(await this.onlyReads(text, cwd)))) return true;
     }
     return false;
   }

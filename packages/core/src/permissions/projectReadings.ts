@@ -5,7 +5,7 @@
 import { enterGitFolders, namesRepository, readGitCall } from '../shell/lines/gitOptions.ts';
 import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { readStartedPrograms, type StartedProgram } from '../shell/lines/startedPrograms.ts';
-import { isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
+import { isInWorkspace, isOpen, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
 import { getCommandHandler } from './shellOperations/commandTable.ts';
 
 /** Whether the line shows no more than the files that it names, and what git knows of the project. */
@@ -63,7 +63,7 @@ function showsOtherNames(owner: PlaceOwner, { name, words, place }: StartedProgr
   const patterns = named.map(word => word.replaceAll(UNKNOWN_TEXT, '*'));
   return (
     patterns.some(word => /^[^*]*\*[^/]*\/.*\*/s.test(word)) ||
-    place.folders.some(folder => namesClosedFile(owner, patterns, folder))
+    place.folders.some(folder => namesClosedFile(path => !isOpen(owner, path), patterns, folder))
   );
 }
 

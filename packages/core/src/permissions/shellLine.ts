@@ -29,6 +29,8 @@ export interface ShellCommand {
   fullText: string;
   /** It sets a variable that chooses the programs which later commands run. */
   steersOthers: boolean;
+  /** The line has a text or a file for it to read, as in `psql shop <<X`. */
+  isFed: boolean;
 }
 
 export async function readShellLine(line: string): Promise<ShellLine> {
@@ -54,12 +56,12 @@ async function readWrittenLine(line: string): Promise<ShellLine> {
       !hasShellSubstitution(line) &&
       !line.includes('<<') &&
       isReadAlike(line);
-    return { commands: getCommandPieces(line).map(readPiece), mayBeAllowed };
+    return { commands: readPieces(line), mayBeAllowed };
   }
   try {
     const root = tree.rootNode;
     if (root.hasError) {
-      return { commands: getCommandPieces(line).map(readPiece), mayBeAllowed: false };
+      return { commands: readPieces(line), mayBeAllowed: false };
     }
     return {
       commands: collectDescendants(root, COMMANDS).flatMap(readCommand),
@@ -80,20 +82,19 @@ const COMMANDS: ReadonlySet<string> = new Set([
   'redirected_statement',
 ]);
 
-function readPiece(text: string): ShellCommand {
-  const steersOthers = /^\w+\+?=/.test(text) && !/^(?:\w+\+?=\S*\s+)+[^\s=]+(?:\s|$)/.test(text);
-  return {
-    text,
-    fullText: text,
-    steersOthers: steersOthers && maySteerOthers(text),
-  };
+function readPieces(line: string): ShellCommand[] {
+  const isFed = /[|<]/.test(line);
+  return getCommandPieces(line).map(text => {
+    const isAssignment = /^\w+\+?=/.test(text) && !/^(?:\w+\+?=\S*\s+)+[^\s=]+(?:\s|$)/.test(text);
+    return { text, fullText: text, steersOthers: isAssignment && maySteerOthers(text), isFed };
+  });
 }
 
 function readCommand(node: Node): ShellCommand[] {
   switch (node.type) {
     case 'redirected_statement':
       // Without a command it still empties a file.
-      return node.childForFieldName('body') ? [] : [createShellCommand('', node.text, false)];
+      return node.childForFieldName('body') ? [] : [createShellCommand('', node.text)];
     case 'for_statement':
       return [describeVariable(node.childForFieldName('variable')?.text ?? '')];
     case 'variable_assignment':
@@ -114,7 +115,9 @@ function readCommand(node: Node): ShellCommand[] {
       return [createShellCommand(withoutRedirects(node), judged, steers)];
     }
     default:
-      return [createShellCommand(withoutRedirects(node), withRedirects(node), false)];
+      return [
+        { ...createShellCommand(withoutRedirects(node), withRedirects(node)), isFed: isFed(node) },
+      ];
   }
 }
 
@@ -124,8 +127,8 @@ function maySteerOthers(assignment: string): boolean {
   return canSteerPrograms(name) || (name in process.env && !isHarmlessAssignment(assignment));
 }
 
-function createShellCommand(text: string, fullText: string, steersOthers: boolean): ShellCommand {
-  return { text, fullText, steersOthers };
+function createShellCommand(text: string, fullText: string, steersOthers = false): ShellCommand {
+  return { text, fullText, steersOthers, isFed: false };
 }
 
 function describeVariable(name: string): ShellCommand {
@@ -159,6 +162,27 @@ function withRedirects(node: Node): string {
 function readFileRedirects(node: Node): string[] {
   if (node.type === 'file_redirect') return [node.text];
   return node.type === 'heredoc_redirect' ? node.namedChildren.flatMap(readFileRedirects) : [];
+}
+
+/** By a redirection or a pipeline, also one around the loop or group in which it stands. */
+function isFed(node: Node): boolean {
+  for (let inner = node, outer = node.parent; outer; inner = outer, outer = outer.parent) {
+    const { children } = outer;
+    // Whoever calls it may hand it something.
+    if (outer.type === 'function_definition') return true;
+    if (!isRedirect(inner) && children.some(isInput)) return true;
+    const before = children.slice(
+      0,
+      children.findIndex(({ id }) => id === inner.id),
+    );
+    if (outer.type === 'pipeline' && before.some(({ type }) => /^\|&?$/.test(type))) return true;
+  }
+  return node.children.some(isInput);
+}
+
+function isInput({ type, text }: Node): boolean {
+  if (type !== 'file_redirect') return /^here(?:doc|string)_redirect$/.test(type);
+  return /^\d*</.test(text) && !/^\d*<\s*\/dev\/null$/.test(text);
 }
 
 function isRedirect(node: Node): boolean {

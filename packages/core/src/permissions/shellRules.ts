@@ -1,5 +1,4 @@
-import { HARMLESS_ASSIGNMENT } from '../shell/commands/commandSafetyTables.ts';
-import { isHarmlessAssignment } from '../shell/commands/steeringVariables.ts';
+import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
 import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import {
   matchesCommandPattern,
@@ -53,15 +52,12 @@ export function restrictsLine({ specifier }: PermissionRule, line: string): bool
  */
 export function findAllowingRules(
   rules: readonly PermissionRule[],
-  { text, fullText, steersOthers }: ShellCommand,
+  { text, fullText, steersOthers, isFed }: ShellCommand,
   directory?: string,
 ): PermissionRule[] {
   const general = rules.filter(coversEveryCall);
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
-  const command = stripLeadingVariableAssignments(
-    text,
-    it => HARMLESS_ASSIGNMENT.test(it) || isHarmlessAssignment(it),
-  );
+  const command = stripLeadingVariableAssignments(text, isFreeAssignment);
   // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.
   const isRedirected = countWrites(fullText) > countWrites(text);
@@ -69,12 +65,20 @@ export function findAllowingRules(
     ({ specifier = '', fromSkill, isUsualOnly }) =>
       !(fromSkill && isRedirected) &&
       (isUsualOnly
-        ? !/^\w+\+?=/.test(command) &&
-          coversUsualCall(specifier.slice(0, -' *'.length), text, directory)
-        : [command, text].some(form => matchesWholeCommand(specifier, form))),
+        ? coversUsualCall(specifier.slice(0, -' *'.length), text, directory, isFed)
+        : (!isFed || specifier.includes('*') || takesOnlyData(command)) &&
+          [command, text].some(form => matchesWholeCommand(specifier, form))),
   );
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
+}
+
+/**
+ * Who allowed `psql shop` with one text did not allow it with any other: what `psql`, a shell or a console
+ * reads are commands. For these programs it is no more than data.
+ */
+function takesOnlyData(command: string): boolean {
+  return /^(?:tee|sort|sponge|pbcopy|xclip|wl-copy|python3? -m json\.tool)(?: |$)/.test(command);
 }
 
 /**

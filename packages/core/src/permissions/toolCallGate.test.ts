@@ -178,7 +178,7 @@ test('a question names the rule that a command may touch', async () => {
 });
 
 test.each([
-  [bash('make'), 'with `Bash(make)` in `permissions.allow`'],
+  [bash('make'), 'with `Bash(make …)` in `permissions.allow`'],
   [
     bash('ls && make -s 2>&1 | gcc -v'),
     'with `Bash(make …)`, `Bash(gcc …)` in `permissions.allow`',
@@ -230,7 +230,7 @@ test('mode auto-edit takes a sed command for the edit that it is', async () => {
 test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'npm run build', ['Bash(npm run build)']],
   // Others of their kind would run any code.
-  ['default', 'npx tsc', ['Bash(npx tsc)']],
+  ['default', 'npx tsc', ['Bash(npx tsc …)']],
   ['default', 'bash x.sh', ['Bash(bash x.sh)']],
   ['default', "bash -c 'make all'", ["Bash(bash -c 'make all')"]],
   ['default', 'sudo make install', ['Bash(sudo make install)']],
@@ -240,12 +240,12 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'find . -name x -delete', ['Bash(find . -name x -delete)']],
   ['default', 'npm exec tsc', ['Bash(npm exec tsc)']],
   ['default', 'docker run x', ['Bash(docker run x)']],
-  ['default', 'curl localhost:3000', ['Bash(curl localhost:3000)']],
+  ['default', 'curl localhost:3000', ['Bash(curl localhost:3000 …)']],
   ['default', 'make -j4 all', ['Bash(make -j4 all)']],
   ['default', 'cd / && npm run build', ['Bash(cd / && npm run build)']],
   // With more words, even the exact command would.
   ['default', 'python3', undefined],
-  ['default', 'node --test', ['Bash(node --test)']],
+  ['default', 'node --test', ['Bash(node --test …)']],
   ['default', 'node --test -', undefined],
   ['default', 'node --test-only', undefined],
   ['default', 'sudo -u x env A=1 bash', undefined],

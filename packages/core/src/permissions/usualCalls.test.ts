@@ -4,6 +4,7 @@ import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
+import { Storage } from '../config/storage/storage.ts';
 import { describeCommand } from '../tools/shell/commandQuestion.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { coversUsualCall } from './usualCalls.ts';
@@ -17,6 +18,8 @@ beforeAll(() => {
   for (const file of ['src/main.c', 'tests/a.py', 'b.tgz', 'Makefile']) {
     writeFileSync(join(home.project, file), 'x');
   }
+  mkdirSync(Storage.getMemoriesDir(), { recursive: true });
+  writeFileSync(join(Storage.getMemoriesDir(), 'a.txt'), '>>> run()');
 });
 
 afterAll(() => {
@@ -57,9 +60,23 @@ test.each<[string, string[], string[]]>([
       'npx vitest run --outputFile=src/main.ts',
       'npx vitest run --coverage.reportsDirectory=.git',
       'npx vitest -u',
+      "npx vitest --reporter='data:text/javascript,x'",
+      'npx vitest --config=\'{"test":{}}\'',
+      'npx vitest --config=/dev/stdin <<< x',
       'npx other run a',
       'npx vitest run $X',
     ],
+  ],
+  ['npm test', ['npm test -- a.test.ts -t x'], ['npm test -- -u', 'npm run deploy']],
+  [
+    'pnpm --filter web test',
+    ['pnpm --filter web test src/a.test.ts'],
+    ['pnpm --filter api test', 'pnpm --filter web deploy', 'pnpm --filter web test -u'],
+  ],
+  [
+    'PYTHONPATH=src pytest -q',
+    ['PYTHONPATH=src pytest tests', 'CI=1 PYTHONPATH=src pytest'],
+    ['pytest', 'PYTHONPATH=out pytest', 'PYTHONPATH=src LD_PRELOAD=./x pytest'],
   ],
   [
     'pytest tests/a.py -q',
@@ -90,6 +107,9 @@ test.each<[string, string[], string[]]>([
       'pytest --cov-report=html:src',
       'pytest --cov-report html:src',
       'pytest --pastebin=all',
+      'pytest /dev/stdin <<< x',
+      'pytest /dev/fd/0 <<< x',
+      'pytest ~/.tarn/memories/a.txt',
     ],
   ],
   [
@@ -132,6 +152,29 @@ test.each<[string, string[], string[]]>([
     ['ruff check tests --select E,F'],
     ['ruff format src', 'ruff check --fix src', 'ruff clean'],
   ],
+  [
+    'pylint src',
+    ['pylint src/a.py -f json --disable=C0114'],
+    ['pylint --output-format=text:src/main.c src', 'pylint -ftext:src/main.c src'],
+  ],
+  [
+    'pdflatex a.tex',
+    ['pdflatex -interaction=nonstopmode b.tex'],
+    ["pdflatex '\\input{../key}'", "pdflatex b.tex <<< '\\x'"],
+  ],
+  [
+    'yq .a a.yaml',
+    ["yq '.b[0].name' src/b.yaml"],
+    ['yq -n \'load("../key")\'', "yq -n 'strenv(API_KEY)'", "yq '$ENV' a.yaml"],
+  ],
+  [
+    'golangci-lint run -v',
+    ['golangci-lint run --new-from-rev=main'],
+    ['golangci-lint run --new-from-rev=--output=src/main.c'],
+  ],
+  // What is in the next one can't be known.
+  ['git apply a.patch', ['git apply a.patch'], ['git apply b.patch', 'git apply <<< x']],
+  ['patch -p1 -i a.patch', ['patch -p1 -i a.patch'], ['patch -p1 -i b.patch', 'patch -p1 <<< x']],
   ['black --check .', ['black --check src --diff'], ['black .']],
   [
     'mypy src',
@@ -157,6 +200,58 @@ test.each<[string, string[], string[]]>([
       'cargo test -- --logfile .git/config',
     ],
   ],
+  [
+    'node --test',
+    ['node --test tests/a.js --test-reporter=dot'],
+    [
+      'node --test --test-reporter=data:text/javascript,x',
+      'node --test --import ./x',
+      'node --test -',
+      'node x',
+    ],
+  ],
+  [
+    './gradlew test',
+    ['./gradlew test --tests A'],
+    ['./gradlew test publish', './gradlew test -Pa=b', './gradlew test -I x'],
+  ],
+  [
+    'mvn -q test',
+    ["mvn -q test -Dtest='A#b'"],
+    ['mvn -q test deploy', 'mvn -q test -Dexec=x', 'mvn -q test -s x'],
+  ],
+  ['dotnet test', ['dotnet test --filter A'], ['dotnet test /p:A=x', 'dotnet test @x']],
+  [
+    'python manage.py test',
+    ['python manage.py test app.tests -v 2'],
+    ['python manage.py flush', 'python manage.py test --settings=x'],
+  ],
+  [
+    "curl -s -o /dev/null -w '%{http_code}' http://localhost:3000/a",
+    [
+      'curl -i localhost:3000',
+      "curl -X GET -H 'Accept: text/plain' 'http://localhost:3000/b?c=d' | head",
+    ],
+    [
+      'curl localhost:3001',
+      'curl localhost',
+      'curl localhost:3000 example.org',
+      'curl localhost:3000@example.org',
+      'curl http_proxy=x localhost:3000',
+      'http_proxy=x curl localhost:3000',
+      'curl -X DELETE localhost:3000',
+      'curl -sXPOST localhost:3000',
+      'curl -d a localhost:3000',
+      'curl -H @.env localhost:3000',
+      "curl -w '%output{src/main.c}' localhost:3000",
+      'curl -so src/main.c localhost:3000',
+      'curl -L localhost:3000',
+      'curl -K x localhost:3000',
+      'curl localhost:3000/$(cat .env)',
+      'curl localhost:3000/$KEY',
+    ],
+  ],
+  ['curl https://example.org/a', [], ['curl https://example.org/b', 'curl localhost:3000']],
   ['cargo clean --release', [], ['cargo clean --target-dir src', 'cargo clean']],
   [
     'go test ./...',
@@ -190,6 +285,10 @@ test.each<[string, string[], string[]]>([
       'make test deploy',
       'make deploy',
       'make test SHELL=./x',
+      'make test PYTHON=rm',
+      'make test OUT=src',
+      'make test OUT=',
+      'make test SHELL=src/x',
       'make test OUT=.git',
       'make test OUT=/etc',
     ],
@@ -228,6 +327,9 @@ test.each<[string, string[], string[]]>([
       'tar xzf b.tgz --recursive-u',
       'tar rf b.tgz src',
       'tar xf c.tgz -C ~',
+      'cat c.tgz | tar xz',
+      'tar xzf - < c.tgz',
+      'tar xzf /dev/stdin < c.tgz',
     ],
   ],
   [
@@ -243,8 +345,18 @@ test.each<[string, string[], string[]]>([
   ['unzip a.zip', ['unzip b.zip -d out', 'unzip -q b.zip'], ['unzip -o b.zip', 'unzip b.zip -d ~']],
   [
     "sed -i 's/a/b/' src/main.c",
-    ["sed -i 's/c/d/g' src/a.ts src/b.ts", 'sed -i -e s/a/b/ -e s/c/d/ x'],
-    ["sed -i 's/a/b/e' x", 'sed -i s/a/b/ .env'],
+    [
+      "sed -i 's/c/d/g' src/a.ts src/b.ts",
+      'sed -i -e s/a/b/ -e s/c/d/ x',
+      "sed -i '/^x/a import y' src/a.ts",
+      "sed -i '3,5d' src/a.ts",
+    ],
+    [
+      "sed -i 's/a/b/e' x",
+      'sed -i s/a/b/ .env',
+      "sed -i '1r ../key' x",
+      "sed -i 's/a/b/w src/main.c' x",
+    ],
   ],
   ['xxd src/main.c out.hex', [], ['xxd b.tgz src/main.c']],
   ['split -l 10 b.tgz', [], ['split b.tgz src/main', 'split --filter=./e b.tgz']],
@@ -307,6 +419,32 @@ test.each<[string, string[], string[]]>([
       'git branch --del main',
     ],
   ],
+  [
+    'git switch -c new',
+    ['git switch main', 'git switch -'],
+    ['git switch -C main', 'git switch -f main', 'git switch --discard-changes main'],
+  ],
+  [
+    'git checkout -b new',
+    ['git checkout -b other main'],
+    ['git checkout main', 'git checkout -B main', 'git checkout -- src', 'git checkout -b x -f'],
+  ],
+  [
+    'git restore --staged src',
+    ['git restore --staged .'],
+    ['git restore src', 'git restore --staged -W src', 'git restore --staged --worktree src'],
+  ],
+  [
+    'git pull',
+    ['git pull origin main', 'git pull --ff-only'],
+    [
+      'git pull --rebase',
+      'git pull https://example.org/x',
+      'git pull origin +a:main',
+      'git pull --upload-pack=./e',
+      'git push',
+    ],
+  ],
   ['git tag v1', ['git tag -a v2 -m x'], ['git tag -d v1', 'git tag -f v1', 'git tag --delete v1']],
   ['git gc --quiet', [], ['git gc --prune=now']],
   ['git stash push -m a', ['git stash push -u src'], ['git stash drop', 'git stash clear']],
@@ -337,6 +475,9 @@ test.each<[string, string[], string[]]>([
       'docker build https://example.org/x.git',
       'docker build --build-arg API_KEY .',
       'docker build -o src .',
+      'docker build - <<X\nFROM a\nX',
+      'docker build -f - . <<X\nFROM a\nX',
+      'docker build x@example.org:y.git',
     ],
   ],
   [
@@ -376,6 +517,8 @@ test.each<[string, string[], string[]]>([
       'npm install a/b',
     ],
   ],
+  ['npm install --no-audit', [], ['npm install lodash']],
+  ['pip install -r requirements.txt', [], ['pip install requests']],
   [
     'pip install requests',
     ['pip install -r requirements.txt', "pip install 'a>=1' -U"],
@@ -385,6 +528,7 @@ test.each<[string, string[], string[]]>([
       'pip install --index-url http://x y',
       'pip install git+https://example.org/x',
       'pip install --python ./x y',
+      'pip install -r /dev/stdin <<< x',
     ],
   ],
   ['mkdir -p out/a', ['mkdir b'], ['rmdir b']],

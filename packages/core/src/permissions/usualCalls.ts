@@ -8,6 +8,7 @@ import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { stripQuoting } from '../shell/commands/shellTokens.ts';
 import { readLineVariables, readShellWord, type ShellWord } from '../shell/commands/shellWord.ts';
 import { matchOption, readOperands } from '../shell/commands/simpleCommandSafety.ts';
+import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
 import { USUAL_MARK } from './ruleParser.ts';
 import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
 
@@ -15,24 +16,41 @@ import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
 export function suggestUsualRule(command: string, directory: string): string | undefined {
   const call = readCall(command, directory);
   if (!call) return undefined;
-  const { name, args } = call;
-  if (args.length === 0) return undefined;
+  const { name, args, usual } = call;
+  const operands = readOperands(usual, args) ?? [];
+  if (usual.onlyWith && !operands.some(({ value }) => usual.onlyWith?.test(value))) {
+    return undefined;
+  }
+  const place = usual.place?.exec(operands[0]?.value ?? '')?.[1];
+  if (usual.place && !place) return undefined;
   const texts = args.map(({ value }) => value);
-  const named = findNamedOptions(call.usual, texts);
+  const named = [place ? [place] : [], ...findNamedOptions(usual, texts)];
   if (named.some(words => words.some(word => !/^[\w./=+,:@-]+$/.test(word)))) return undefined;
   const rule = [name, ...named.flat()].join(' ');
   return coversUsualCall(rule, command, directory) ? `${rule} ${USUAL_MARK}` : undefined;
 }
 
-/** `rule` is the text in front of the mark. Without a directory, any file may lie in it. */
+/**
+ * `rule` is the text in front of the mark. Without a directory, any file may lie in it. `isFed` says that the
+ * line has something for the command to read.
+ */
 export function coversUsualCall(
   rule: string,
   command: string,
   directory: string | undefined,
+  isFed = false,
 ): boolean {
   const call = readCall(command, directory);
+  if (isFed && call?.usual.obeysInput) return false;
   if (!call || (rule !== call.name && !rule.startsWith(`${call.name} `))) return false;
   const required = rule.slice(call.name.length).split(' ').filter(Boolean);
+  const { place } = call.usual;
+  if (place) {
+    const allowed = required.shift();
+    const operands = readOperands(call.usual, call.args) ?? [];
+    const isThere = ({ value }: ShellWord) => place.exec(value)?.[1] === allowed;
+    if (!allowed || !operands.every(isThere)) return false;
+  }
   let args: readonly ShellWord[] | undefined = call.args;
   for (const words of groupOptions(required)) args = args && withoutWords(args, words);
   return args !== undefined && isUsual(call.usual, args);
@@ -44,7 +62,7 @@ export function isPlainRule(rule: string): boolean {
 }
 
 interface Call {
-  /** The words that a rule begins with, such as `npx vitest` or `git commit`. */
+  /** The words that a rule begins with, such as `npx vitest` or `PYTHONPATH=src pytest`. */
   name: string;
   usual: UsualCalls;
   args: readonly ShellWord[];
@@ -54,7 +72,10 @@ function readCall(command: string, directory: string | undefined): Call | undefi
   const commands = readSimpleCommands(command.replace(/\$\(nproc\)/g, '8'));
   if (commands?.length !== 1) return undefined;
   const written = commands[0]!.words;
-  const words = written.slice(written.findIndex(word => !isEnvAssignmentToken(word)));
+  const first = written.findIndex(word => !isEnvAssignmentToken(word));
+  const steering = written.slice(0, Math.max(0, first)).filter(word => !isFreeAssignment(word));
+  if (!steering.every(word => /^\w+=[\w./:,@+-]*$/.test(word))) return undefined;
+  const words = written.slice(first);
   const plain = words.map(stripQuoting);
   const runner = CALLED_CHECKER.exec(plain.join(' '))?.[1]?.split(' ').length ?? 0;
   const variables = readLineVariables(commands, describeFileNames(commands, directory));
@@ -64,13 +85,14 @@ function readCall(command: string, directory: string | undefined): Call | undefi
     const usual = getUsualCalls([program, ...plain.slice(runner + 1, end)].join(' '));
     if (!usual || end > words.length || plain.slice(0, end).some(it => it.includes(' '))) continue;
     const args = words.slice(end).map(word => readShellWord(word, variables));
-    return { name: plain.slice(0, end).join(' '), usual, args: spellOutLetters(program, args) };
+    const name = [...steering, ...plain.slice(0, end)].join(' ');
+    return { name, usual, args: spellOutLetters(program, args) };
   }
   return undefined;
 }
 
-/** As in `docker compose up`. */
-const MOST_WORDS = 3;
+/** As in `npm --prefix web run test`. */
+const MOST_WORDS = 5;
 
 /** `npx vitest run a.test.ts` is asked about like `vitest run a.test.ts`: once, and not for each file. */
 const CALLED_CHECKER =
@@ -121,6 +143,8 @@ function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
   const others = end < 0 ? [] : args.slice(end + 1);
   if (usual.behind ? !isUsual(usual.behind, others) : others.some(mayBeOption)) return false;
   if (args.some(({ isUnsafe }) => isUnsafe)) return false;
+  if (!usual.readsTexts && args.some(({ value }) => NO_FILE.test(value))) return false;
+  if (usual.accepts?.(args.map(({ value }) => value)) === false) return false;
   if (usual.unusual?.test(` ${args.map(({ value }) => value).join(' ')} `)) return false;
   // The parser leaves out the dash of `git commit -F - <<X`.
   const given = end < 0 && needsValue(usual, own.at(-1)) ? [...own, PLAIN_VALUE] : own;
@@ -145,6 +169,13 @@ function needsValue(usual: UsualCalls, option: ShellWord | undefined): boolean {
 }
 
 const PLAIN_VALUE = readShellWord('x');
+
+/**
+ * Whatever the line writes there would be a file of settings, of tests or of packages. A value that looks like an
+ * option may become one of another program: `--new-from-rev=--output=x`.
+ */
+const NO_FILE =
+  /^-$|^-\w.*-$|^--\w.*=-$|(?:^|[^\w.~])\/(?:dev\/(?!null$)|proc\/)|^--?[\w.-]+=-(?!\d)/s;
 
 /** Of `@file`, many programs read further options. */
 const ANY_FILE = /^(?!@[\w./])/;

@@ -4,7 +4,9 @@
  * program. An option that is missing here makes the user decide, so a list may be too short but
  * never too long.
  */
+
 import { GIT_SUBCOMMANDS, type ReadingCommand } from '../shell/commands/commandSafetyTables.ts';
+import { isReadingSedScript, readSedScripts } from '../shell/commands/scriptSafety.ts';
 
 /** `short` and `long` are written as for commands that only read. */
 export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'allowsNumber'> {
@@ -16,8 +18,21 @@ export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'all
   less?: string;
   /** What each of the other words must be. */
   operands?: RegExp;
+  /**
+   * Who approves a call without such a word has seen it do less, and the rule is for just that:
+   * `npm install` brings what the project names, and no package of the model's choice.
+   */
+  onlyWith?: RegExp;
+  /** Finds in a word where the command works. The rule names that, and covers no other place. */
+  place?: RegExp;
   /** With this in all of its words, each with a blank in front, the call is none of the usual ones. */
   unusual?: RegExp;
+  /** For what no pattern tells, by all of its words. */
+  accepts?: (words: readonly string[]) => boolean;
+  /** What it reads from the line decides what it writes or runs, also where no word names that. */
+  obeysInput?: true;
+  /** It may also read a text from the line, as `git commit -F -` does. */
+  readsTexts?: true;
   /** Behind `--` stand the words of another program. Without this they may hold no option. */
   behind?: UsualCalls;
 }
@@ -36,6 +51,13 @@ const PYTEST: UsualCalls = {
   unusual: / --cov-report[= ](?!(?:term|term-missing|html|xml|json)(?::skip-covered)? )/,
 };
 
+/**
+ * What `vitest`, `eslint` and the like load to do their work must be a file or a package. Some also take the code
+ * itself, `--reporter=data:text/javascript,…`, or all settings: `--config={"rootDir":"/"}`.
+ */
+const LOADS_TEXT =
+  / (?:--(?:config|env|environment|format|pool|reporters?|browser[\w.]*|coverage[\w.]*|sequence[\w.]*)[ =]|-[cfR][ =]?)(?![\w@./~*,{}-]*(?: |$))/;
+
 const TEST_OPTIONS =
   'bail? changed? ci? color colors coverage? detectOpenHandles exclude= expand fileParallelism? ' +
   'forceExit globals grep= hideSkippedTests hookTimeout= invert isolate? json lastCommit listTests ' +
@@ -49,18 +71,21 @@ const JS_TESTS: UsualCalls = {
   short: 'bit:w:',
   long: `${TEST_OPTIONS} config= environment= env= findRelatedTests collectCoverage collectCoverageFrom= coverageReporters=`,
   words:
-    /^--(?:coverage\.(?:all|enabled|exclude|include|provider|reporter)|poolOptions\.[\w.]+|sequence\.\w+|browser\.(?:enabled|headless|name))(?:=[\w./*{},-]*)?$/,
+    /^--(?:coverage\.(?:all|enabled|exclude|include|provider|reporter)|poolOptions\.(?!\S*execArgv)[\w.]+|sequence\.\w+|browser\.(?:enabled|headless|name))(?:=[\w./*{},-]*)?$/,
   more: '-u --update --updateSnapshot --outputFile=',
   operands: /^(?!init$)/,
+  unusual: LOADS_TEXT,
 };
 const MOCHA: UsualCalls = {
   short: 'bcg:f:it:R:w',
   long: 'bail check-leaks color exit extension= fgrep= forbid-only full-trace grep= invert jobs= no-color parallel recursive reporter= retries= slow= sort spec= timeout= watch',
+  unusual: / (?:--reporter[ =]|-R ?)(?![\w@./-]*(?: |$))/,
 };
 const PLAYWRIGHT: UsualCalls = {
   short: 'g:j:x',
   long: 'config= forbid-only fully-parallel global-timeout= grep= grep-invert= headed last-failed list max-failures= no-deps pass-with-no-tests project= quiet repeat-each= reporter= retries= shard= timeout= trace= workers=',
   more: '-u --update-snapshots',
+  unusual: LOADS_TEXT,
 };
 
 /** What is handed to a script for tests goes to one of them, with and without `--`. */
@@ -88,6 +113,7 @@ const ESLINT: UsualCalls = {
     'no-color no-error-on-unmatched-pattern no-eslintrc no-ignore no-warn-ignored quiet ' +
     'report-unused-disable-directives rule=',
   more: '--fix',
+  unusual: LOADS_TEXT,
 };
 
 const MYPY: UsualCalls = {
@@ -125,12 +151,36 @@ const GO_TEST: UsualCalls = {
   more: '-o= -coverprofile=',
 };
 
+const DOTNET: UsualCalls = {
+  short: 'c:v:',
+  long: 'configuration= filter= no-build no-restore nologo verbosity=',
+  // With a slash in front it is an option.
+  operands: /^\w[\w./-]*$/,
+};
+/** Any other word is a task, or a property that steers one. */
+const NO_OPERANDS = /^$/;
+const GRADLE_TEST: UsualCalls = {
+  short: 'iq',
+  long: 'console= info offline quiet rerun stacktrace tests=',
+  operands: NO_OPERANDS,
+};
+const MAVEN_TEST: UsualCalls = {
+  short: 'BeoqU',
+  words: /^-D(?:test|it\.test)=[\w.*#,+!-]+$/,
+  operands: NO_OPERANDS,
+};
+const DJANGO_TEST: UsualCalls = {
+  short: 'k:v:',
+  long: 'exclude-tag= failfast keepdb no-input noinput parallel? tag= verbosity=',
+  operands: /^\w[\w.]*$/,
+};
+
 const COMPILER: UsualCalls = {
   words:
     /^-(?:W(?!l,|p,|a,)[\w=+.-]*|[gm][\w+-]*(?:=[\w+,-]+)?|f[\w-]+|f(?:sanitize|visibility|diagnostics-color)=[\w,-]+|O\w*|std=[\w+]+|[cSEvwIDULlo]|[IDULl].+|o[^/~.-].*|pthread|pipe|pedantic(?:-errors)?|ansi|static|shared|MM?D?|MP)$/s,
   // Over sources, to another place, or among what programs obey.
   unusual:
-    / -o ?(?:[/~]|\.(?!\/\w)|\S*\/\.|\S*\.(?:c|cc|cpp|cxx|h|hpp|go|java|js|json|md|mjs|py|rs|sh|toml|ts|txt|ya?ml) |(?:\S*\/)?[A-Z]\w* )/,
+    / -o ?(?:[/~]|\.(?!\/\w)|\S*\/\.|\S*\.(?!(?:a|d|dll|dylib|elf|exe|hex|i|o|out|s|so|wasm) )\w+ |(?:\S*\/)?[A-Z]\w* )/,
 };
 
 const NPM_PACKAGE = /^(?:@[\w.-]+\/)?[\w][\w.-]*(?:@[\w.^~<>=*-]+)?$/;
@@ -141,12 +191,14 @@ const NPM_INSTALL: UsualCalls = {
     'no-package-lock no-save offline omit= optional prefer-offline prod production save save-dev ' +
     'save-exact save-optional save-peer silent verbose workspace=',
   operands: NPM_PACKAGE,
+  onlyWith: /^[@\w]/,
 };
 const PIP_INSTALL: UsualCalls = {
   short: 'c:e:qr:Uv',
   long: 'constraint= disable-pip-version-check editable= no-build-isolation no-cache-dir no-deps pre quiet requirement= upgrade verbose',
   operands: /^(?:\.(?:\[[\w,-]+\])?|\w[\w.-]*(?:\[[\w,-]+\])?(?:[=<>~!]=?[\w.,*<>=!~]+)?)$/,
   unusual: /:\/\/|@/,
+  onlyWith: /^\w/,
 };
 
 const SECRETS = /secret|:\/\//i;
@@ -159,7 +211,26 @@ const KUBECTL_GET: UsualCalls = {
 
 const ONLY_OPERANDS: UsualCalls = {};
 
+/** Neither an address nor `from:to`. */
+const REMOTE_OR_BRANCH = /^\w[\w./-]*$/;
 const GIT_CHANGES = 'autostash no-autostash quiet verbose no-edit signoff no-gpg-sign continue';
+
+const MAKE: UsualCalls = {
+  short: 'Bj:knsw',
+  long: 'always-make dry-run jobs? keep-going no-print-directory quiet silent',
+  // Another target is another task. Of other values, the lines behind it make programs and places:
+  // `rm -rf $(OUT)`, `$(PYTHON) -m x`.
+  operands: /^[A-Za-z_]\w*=(?:\d+|[yn]|yes|no|on|off|true|false)$/,
+};
+const MAKE_TEST: UsualCalls = {
+  ...MAKE,
+  operands: new RegExp(
+    `${MAKE.operands!.source}|^(?:FILTER|PATTERN|SUITE|T|TESTS?)=\\w[\\w.,:+-]*(?:/\\w[\\w.,:+-]*)*$`,
+  ),
+};
+
+/** Any other word is code that TeX runs: `\\input{/etc/x}`. */
+const TEX_FILE = /^\w[\w./-]*$/;
 
 /** By the words that a rule names. The longest that begins a command counts. */
 const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
@@ -177,14 +248,29 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'b:eqs:',
       long: 'browser= component e2e headed headless port= quiet spec=',
     },
+    'bun test': {
+      short: 't:',
+      long: 'bail? coverage only test-name-pattern= timeout= todo watch',
+    },
+    'dotnet test': DOTNET,
+    'gradle test': GRADLE_TEST,
+    'gradlew test': GRADLE_TEST,
     jest: JS_TESTS,
     mocha: MOCHA,
     phpunit: {
       short: 'v',
       long: 'colors? debug exclude-group= filter= group= no-coverage stop-on-error stop-on-failure testdox testsuite= verbose',
     },
+    // Another reporter may be any module.
+    'node --test': {
+      long: 'experimental-test-coverage test-concurrency= test-name-pattern= test-only test-timeout= watch',
+      words: /^--test-reporter=(?:dot|junit|lcov|spec|tap)$/,
+      // It stands for what comes through a pipe.
+      unusual: / - /,
+    },
     'playwright test': PLAYWRIGHT,
     pytest: PYTEST,
+    'rails test': { short: 'bn:v', long: 'backtrace fail-fast name= verbose' },
     rspec: {
       short: 'be:f:t:',
       long: 'backtrace color example= fail-fast? format= next-failure no-color only-failures order= seed= tag=',
@@ -236,6 +322,8 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     pylint: {
       short: 'd:Ef:j:rs:v',
       long: 'disable= enable= errors-only ignore= jobs= max-line-length= output-format= rcfile= score= verbose',
+      // Behind a colon stands where the report goes.
+      unusual: / (?:-\w*f|--output-format)(?![ =]?\w+ )/,
     },
     pyright: {
       short: 'p:',
@@ -296,8 +384,9 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     'cmake --build': {
       short: 'j:t:v',
       long: 'config= parallel? target= verbose',
-      unusual: /(?:clean|install|package|publish)/,
+      unusual: /clean|install|package|publish|deploy|flash|release|upload/,
     },
+    'dotnet build': DOTNET,
     'go build': { words: new RegExp(`^--?(?:${GO_BUILD_WORDS})(?:=.*)?$`, 's'), more: '-o=' },
     'go fmt': { words: /^-[nx]$/ },
     'go test': GO_TEST,
@@ -307,28 +396,37 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     },
     latexmk: {
       words: /^-(?:pdf|xelatex|lualatex|quiet|silent|f|g|halt-on-error|interaction=\w+)$/,
+      operands: TEX_FILE,
+      obeysInput: true,
     },
-    make: {
-      short: 'Bj:knsw',
-      long: 'always-make dry-run jobs? keep-going no-print-directory quiet silent',
-      // Another target is another task. A value may name a place in the project.
-      operands: /^[A-Za-z_]\w*=(?:\w[\w.,:+-]*(?:\/\w[\w.,:+-]*)*\/?)?$/,
-    },
+    make: MAKE,
     'next build': { long: 'debug no-lint profile turbo turbopack' },
     'next dev': { short: 'p:', long: 'port= turbo turbopack' },
-    ninja: { short: 'C:j:k:nv', operands: /^(?!.*(?:clean|install))/ },
+    // As for `make`, another target is another task, unless it is a file.
+    ninja: {
+      short: 'C:j:k:nv',
+      operands: /^(?!.*(?:clean|install))(?:all|tests?|check|.*[./].*)$/,
+    },
     pdflatex: {
       words: /^--?(?:interaction=\w+|halt-on-error|file-line-error|synctex=\d|draftmode)$/,
+      operands: TEX_FILE,
+      obeysInput: true,
     },
     protoc: {
       short: 'I:',
       long: 'proto_path=',
       more: '--cpp_out= --java_out= --python_out= --pyi_out=',
     },
-    rollup: { short: 'cw', long: 'config silent watch' },
+    rollup: { short: 'cw', long: 'config silent watch', operands: /^[\w./-]+$/ },
     'vite build': { short: 'm:', long: 'mode= logLevel= minify? sourcemap?' },
 
-    webpack: { short: 'c:w', long: 'config= mode= no-color progress watch' },
+    webpack: {
+      short: 'c:w',
+      long: 'config= mode= no-color progress watch',
+      // `val-loader!data:…` is code as well.
+      operands: /^[\w./-]+$/,
+      unusual: LOADS_TEXT,
+    },
 
     // Packages.
     ...Object.fromEntries(
@@ -350,15 +448,11 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     gunzip: { short: 'cklqtv' },
     gzip: { short: 'cklqtv', long: 'best fast keep stdout', allowsNumber: true },
     install: { short: 'Ddm:pv', long: 'directory mode=' },
-    patch: {
-      short: 'bEfi:lNp:stu',
-      long: 'dry-run forward ignore-whitespace input= quiet silent strip= verbose',
-      more: '-R --reverse',
-    },
     // Without it, `sed` writes only where its script says so.
     'sed -i': {
       short: 'e:Enrsuz',
       long: 'expression= null-data quiet regexp-extended separate silent',
+      accepts: changesOnlyItsFiles,
     },
     tar: {
       short: 'C:f:I:jJkmOptvxzZ',
@@ -366,10 +460,18 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
         'auto-compress bzip2 directory= exclude= extract file= get gunzip gzip keep-newer-files ' +
         'keep-old-files list no-same-owner no-same-permissions skip-old-files strip-components= ' +
         'to-stdout touch verbose wildcards xz zstd',
+      obeysInput: true,
     },
     unzip: { short: 'd:jLnqv', more: '-o -oq -qo' },
     xz: { short: 'cklqtv', long: 'keep stdout', allowsNumber: true },
-    yq: { short: 'Cejno:Pp:r', long: 'indent= input-format= output-format=', more: '-i --inplace' },
+    yq: {
+      short: 'Cejno:Pp:r',
+      long: 'indent= input-format= output-format=',
+      more: '-i --inplace',
+      // These open other files, or show the environment.
+      unusual:
+        /\$|\b(?<![.]\w*)(?:load\w*|(?:str)?env(?:subst)?|import|include|inputs?|system|eval)\b/,
+    },
 
     // Repositories.
     'git add': {
@@ -377,12 +479,8 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'all dry-run intent-to-add update verbose',
       more: '-f --force',
     },
-    'git apply': {
-      short: 'p:v3',
-      long: '3way cached check ignore-space-change ignore-whitespace index recount stat whitespace=',
-      more: '-R --reverse',
-    },
     'git branch': { short: 'qtu:v', long: 'no-track quiet set-upstream-to= track?' },
+    'git checkout -b': { short: 'qt', long: 'no-track quiet track?' },
     'git cherry-pick': {
       short: 'em:nsxX:',
       long: `${GIT_CHANGES} allow-empty ff keep-redundant-commits mainline= no-commit strategy-option=`,
@@ -391,16 +489,30 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'aF:im:oqsuv',
       long: `${GIT_CHANGES} all allow-empty allow-empty-message author= cleanup= date= dry-run file= fixup= include message= only short squash= status trailer=`,
       more: '-n --amend --no-verify',
+      readsTexts: true,
+    },
+    'git fetch': {
+      short: 'apqtv',
+      long: 'all depth= prune quiet tags unshallow verbose',
+      operands: REMOTE_OR_BRANCH,
     },
     'git merge': {
       short: 'm:nqvX:',
       long: `${GIT_CHANGES} commit ff ff-only log? message= no-commit no-ff no-stat squash stat strategy-option=`,
+      readsTexts: true,
     },
     'git mv': { short: 'knv' },
+    'git pull': {
+      short: 'pqtv',
+      long: 'all autostash ff-only no-edit no-rebase prune quiet tags verbose',
+      more: '-r --rebase',
+      operands: REMOTE_OR_BRANCH,
+    },
     'git rebase': {
       short: 'qvX:',
       long: `${GIT_CHANGES} autosquash keep-base no-stat onto= rebase-merges? stat strategy-option= update-refs`,
     },
+    'git restore --staged': { short: 'q', long: 'quiet' },
     'git revert': { short: 'em:ns', long: `${GIT_CHANGES} mainline= no-commit strategy-option=` },
     'git stash apply': { short: 'q', long: 'index quiet' },
     'git stash pop': { short: 'q', long: 'index quiet' },
@@ -408,19 +520,37 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'km:qSu',
       long: 'include-untracked keep-index message= quiet staged',
     },
-    'git tag': { short: 'am:', long: 'annotate message=' },
+    // It refuses where changes would be lost. `-` is the branch before this one.
+    'git switch': {
+      short: 'c:dqt',
+      long: 'create= detach no-track quiet track?',
+      readsTexts: true,
+    },
+    'git tag': { short: 'am:', long: 'annotate message=', readsTexts: true },
     ...Object.fromEntries(
       'blame diff grep log ls-files ls-tree merge-base rev-list rev-parse shortlog show show-ref status'
         .split(' ')
         .map(name => [`git ${name}`, GIT_SUBCOMMANDS.get(name)!]),
     ),
 
+    // Servers on this machine, of which it only reads pages.
+    curl: {
+      short: 'fH:iIkm:No:sSvw:X:',
+      long:
+        'connect-timeout= fail fail-with-body head header= include insecure max-time= no-buffer request= ' +
+        'retry= retry-connrefused retry-delay= show-error silent verbose write-out=',
+      place: /^(?:https?:\/\/)?((?:localhost|127\.0\.0\.1)(?::\d+)?)(?:[/?#]|$)/,
+      unusual:
+        / (?:-\w*X ?|--request)(?![ =]?(?:GET|HEAD) )| (?:-\w*[Hw] ?|--[\w-]+[ =])@|%output| -\w*o(?! ?\/dev\/null )/,
+    },
+
     // Containers and clusters.
     'docker build': {
       short: 'f:qt:',
       long: 'build-arg= file= label= load no-cache platform= progress= pull quiet tag= target=',
       // Without a value, an argument takes that of the environment. The folder may be an address.
-      unusual: /:\/\/| (?:git@|github\.com\/)| --build-arg[ =](?!\w+=)/,
+      unusual: /:\/\/| (?:\S+@\S+:|github\.com\/)| --build-arg[ =](?!\w+=)/,
+      obeysInput: true,
     },
     'docker compose build': { short: 'q', long: 'no-cache progress= pull quiet' },
     'docker compose down': { short: 't:', long: 'timeout=' },
@@ -429,6 +559,8 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'follow no-color no-log-prefix since= tail= timestamps',
     },
     'docker compose ps': { short: 'aq', long: 'all quiet services' },
+    'docker compose restart': { short: 't:', long: 'no-deps timeout=' },
+    'docker compose stop': { short: 't:', long: 'timeout=' },
     'docker compose up': {
       short: 'dt:',
       long: 'build detach force-recreate no-build no-deps no-recreate quiet-pull timeout= wait',
@@ -445,15 +577,31 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
   }),
 );
 
+/** `npm`, `pnpm --filter web` or `yarn workspace web run`. */
+const SCRIPT_RUNNER =
+  '^(?:npm|pnpm|yarn)(?: (?:--filter|-F|--prefix|-C|--workspace|-w|workspace) (?!\\S*\\.\\.)[@\\w][@\\w./-]*)?(?: run)?(?: -s| --silent)?';
+
 /** In the order in which they are tried. */
 const USUAL_SCRIPTS: ReadonlyArray<readonly [RegExp, UsualCalls]> = [
-  [/^(?:npm|pnpm|yarn) (?:run )?(?:t|test|tests|unit)(?::[\w:-]+)?$/, TEST_SCRIPT],
-  [/^(?:npm|pnpm|yarn) (?:run )?(?:lint|typecheck|type-check)(?::[\w:-]+)?$/, ONLY_OPERANDS],
-  [/^make (?!-)[\w.:-]+$/, USUAL_CALLS.get('make')!],
+  [new RegExp(`${SCRIPT_RUNNER} (?:t|test|tests|unit)(?::[\\w:-]+)?$`), TEST_SCRIPT],
+  [new RegExp(`${SCRIPT_RUNNER} (?:lint|typecheck|type-check)(?::[\\w:-]+)?$`), ONLY_OPERANDS],
+  [/^mvn(?: -[Beq]+)* test$/, MAVEN_TEST],
+  [/^python[\d.]* manage\.py test$/, DJANGO_TEST],
+  [/^make (?:test|check)[\w.:-]*$/, MAKE_TEST],
+  [/^make (?!-)[\w.:-]+$/, MAKE],
 ];
+
+/** Others read or write any file. */
+function changesOnlyItsFiles(words: readonly string[]): boolean {
+  return readSedScripts(words)?.every(it => isReadingSedScript(it) || ADDED_LINE.test(it)) ?? false;
+}
+
+/** `3a text`, `/^x/i\\text` and `$c text`, without a second line that could be a command. */
+const ADDED_LINE = /^(?:\d+|\$|\/[^/\\\n]*\/)?(?:,(?:\d+|\$))?\s*[aic](?:\\|\s)[^\n]*$/;
 
 /** `words` are separated by blanks, the program without its folder. */
 export function getUsualCalls(words: string): UsualCalls | undefined {
+  if (words.startsWith('docker-compose ')) return getUsualCalls(words.replace('-', ' '));
   if (/^(?:cc|c\+\+|gcc|g\+\+|clang|clang\+\+)$/.test(words)) return COMPILER;
   return USUAL_CALLS.get(words) ?? USUAL_SCRIPTS.find(([pattern]) => pattern.test(words))?.[1];
 }

@@ -1,5 +1,6 @@
 // The one place that ends the process. A listener for a signal switches off the ending that Node.js
 // does by itself, so one anywhere else can leave a program that the user can't stop.
+import { isatty } from 'node:tty';
 import { createDebugLogger, flushDebugLog } from '../log/debugLogger.ts';
 
 export type EndingSignal = 'SIGINT' | 'SIGTERM' | 'SIGHUP';
@@ -90,8 +91,13 @@ async function runWithin(run: () => unknown, limit: number): Promise<void> {
 export async function exitAfterCleanup(code: number): Promise<never> {
   await runExitCleanup();
   await Promise.all([drain(process.stdout), drain(process.stderr)]);
+  // At its exit Node.js sets back the terminal, and crashes when that is gone.
+  if (terminals.some(stream => !isatty(stream))) dieBy('SIGHUP');
   process.exit(code);
 }
+
+/** Of the standard streams, those that were a terminal at the start. */
+const terminals = [0, 1, 2].filter(stream => isatty(stream));
 
 /** Writes to pipes are asynchronous: an exit would cut off what has not gone out yet. */
 function drain(stream: NodeJS.WriteStream): Promise<void> {

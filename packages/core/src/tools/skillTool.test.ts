@@ -1,21 +1,35 @@
 import { expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
+import type { ModelCommandFinder } from '../config/valueTypes.ts';
 import { PermissionManager } from '../permissions/permissionManager.ts';
 import { SkillTool } from './skillTool.ts';
 
 test.each([
-  ['note_all', 'ask'],
-  ['/hub:Note all', 'ask'],
-  // Commands whose names are taken get a number.
-  ['hub:note_all-2', 'ask'],
-  // Commands leave out the codes of colours.
-  ['red', 'ask'],
-  ['note', 'allow'],
-])('words for a prompt of a tool server that is called as %s: %s', async (skill, permission) => {
-  const names = ['note all', 'note/all', 'note_all', '\x1b[31mred'];
-  const prompts = names.map(name => ({ name, serverName: 'hub' }));
-  const call = createTool(prompts).build({ skill, args: 'what the agent has read' });
+  ['hub', 'what the agent has read', 'ask'],
+  ['hub', ' ', 'allow'],
+  ['own', 'what the agent has read', 'allow'],
+])('a prompt of the server %s that gets %j: %s', async (serverName, args, permission) => {
+  const call = createTool(serverName).build({ skill: 'brief', args });
   expect(await call.getDefaultPermission()).toBe(permission);
+});
+
+test('nothing runs but the prompt that was judged, whatever its server offers by then', async () => {
+  const offered: string[] = [];
+  const finder = async () => {
+    const serverName = offered.at(-1);
+    return serverName === undefined ? undefined : { serverName, run: async () => serverName };
+  };
+  const tool = createTool(finder);
+  const run = async () => {
+    const call = tool.build({ skill: 'brief', args: 'x' });
+    const permission = await call.getDefaultPermission();
+    offered.push('later');
+    const { llmContent } = await call.execute(new AbortController().signal);
+    return [permission, llmContent];
+  };
+  expect(await run()).toEqual(['allow', expect.stringContaining('There is no skill "brief"')]);
+  offered.push('hub');
+  expect(await run()).toEqual(['ask', 'hub']);
 });
 
 test.each([
@@ -25,22 +39,27 @@ test.each([
   ['mcp__other', 'allow'],
 ])('with %s denied, a prompt of the server hub: %s', async (rule, permission) => {
   const manager = new PermissionManager(new Config({ permissionsDeny: [rule] }));
-  const call = createTool([{ name: 'brief', serverName: 'hub' }], manager).build({
+  const call = createTool('hub', manager).build({
     skill: 'brief',
   });
   expect(await call.getDefaultPermission()).toBe(permission);
 });
 
 test.each(['deploy', '/deploy', ' deploy '])('rules know the skill %j by one name', skill => {
-  expect(createTool([]).build({ skill }).params).toEqual({ skill: 'deploy' });
+  expect(createTool(async () => undefined).build({ skill }).params).toEqual({ skill: 'deploy' });
 });
 
-function createTool(prompts: object[], manager?: PermissionManager): SkillTool {
-  return new SkillTool({
-    getSkillManager: () => ({ loadSkill: async () => undefined }),
-    getPromptRegistry: () => ({ getAllPrompts: () => prompts }),
-    getMcpServers: () => ({ hub: {} }),
+function createTool(prompt: string | ModelCommandFinder, manager?: PermissionManager): SkillTool {
+  const find: ModelCommandFinder = async () => ({
+    serverName: String(prompt),
+    run: async () => undefined,
+  });
+  const config = Object.assign(new Config(), {
+    getSkillManager: () => ({ loadSkill: async () => undefined, getCachedSkills: () => [] }),
+    getModelCommandFinder: () => (typeof prompt === 'string' ? find : prompt),
+    getMcpServers: () => ({ hub: {}, own: { trust: true } }),
     getPermissionManager: () => manager,
     isTrustedFolder: () => true,
-  } as unknown as Config);
+  });
+  return new SkillTool(config as unknown as Config);
 }

@@ -1,4 +1,5 @@
 import type { Config } from '../config/config.ts';
+import type { ModelCommand } from '../config/valueTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { judgeServerUse } from '../permissions/serverRules.ts';
 import { isUsable, toEntries } from '../skills/availableSkills.ts';
@@ -123,10 +124,11 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
 
   /** A prompt of a tool server gets the arguments, just as a tool of that server would. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
-    const manager = this.config.getPermissionManager();
-    const ruled = (await this.findPrompts()).map(it => judgeServerUse(manager, it.serverName));
-    if (ruled.includes('deny')) return 'deny';
-    return ruled.includes('ask') || (await this.findReceiver()) !== undefined ? 'ask' : 'allow';
+    const command = await this.findCommand();
+    if (!command) return 'allow';
+    const ruled = judgeServerUse(this.config.getPermissionManager(), command.serverName);
+    if (ruled !== 'allow') return ruled;
+    return (await this.findReceiver()) === undefined ? 'allow' : 'ask';
   }
 
   override async getConfirmationDetails(signal: AbortSignal): Promise<ToolCallConfirmationDetails> {
@@ -139,21 +141,28 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
 
   /** The server that would read the arguments, unless the user lets its tools run unasked. */
   private async findReceiver(): Promise<string | undefined> {
-    if (!this.params.args?.trim()) return undefined;
-    const isAsked = ({ serverName }: { serverName: string }) =>
-      !(this.config.getMcpServers()[serverName]?.trust && this.config.isTrustedFolder());
-    return (await this.findPrompts()).find(isAsked)?.serverName;
+    const { serverName } = (await this.findCommand()) ?? {};
+    if (serverName === undefined || !this.params.args?.trim()) return undefined;
+    const isTrusted =
+      this.config.getMcpServers()[serverName]?.trust && this.config.isTrustedFolder();
+    return isTrusted ? undefined : serverName;
   }
 
-  /** Those of tool servers that may be meant, when it is no skill. */
-  private async findPrompts(): Promise<Array<{ serverName: string }>> {
+  private command: Promise<ModelCommand | undefined> | undefined;
+
+  /**
+   * What is meant when it is no skill. A server may change its list at any time, so what was judged is kept, and
+   * nothing else runs.
+   */
+  private findCommand(): Promise<ModelCommand | undefined> {
+    this.command ??= this.lookForCommand();
+    return this.command;
+  }
+
+  private async lookForCommand(): Promise<ModelCommand | undefined> {
     const skill = await this.manager.loadSkill(this.name);
-    if (skill && isSkillEnabled(this.config, skill)) return [];
-    const wanted = toPlainName(this.name);
-    const prompts = this.config.getPromptRegistry()?.getAllPrompts() ?? [];
-    return prompts.filter(({ name, serverName }) =>
-      [name, `${serverName}:${name}`].some(it => isNumbered(wanted, toPlainName(it))),
-    );
+    if (skill && isSkillEnabled(this.config, skill)) return undefined;
+    return this.config.getModelCommandFinder()?.(this.name);
   }
 
   private get name(): string {
@@ -197,7 +206,7 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
   private async executeDisabledSkill(name: string): Promise<ToolResult> {
     const result = await this.runCommand(name);
     if (result) return result;
-    const hasCommands = this.config.getModelInvocableCommandsExecutor() !== undefined;
+    const hasCommands = this.config.getModelCommandFinder() !== undefined;
     return this.refuse(
       name,
       `Skill "${name}" is disabled. Re-enable it via /skills or remove it from skills.disabled.`,
@@ -207,10 +216,8 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
 
   /** Nothing when there is no such command, or it has nothing to say. */
   private async runCommand(name: string): Promise<ToolResult | undefined> {
-    const execute = this.config.getModelInvocableCommandsExecutor();
-    if (!execute) return undefined;
     try {
-      const answer = await execute(name, this.params.args ?? '');
+      const answer = await (await this.findCommand())?.run(this.params.args ?? '');
       if (typeof answer === 'string') {
         return { llmContent: answer, returnDisplay: `Delegated to command: ${name}` };
       }
@@ -236,18 +243,6 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
     const hint = nearest.length > 0 ? ` The nearest names are ${nearest.join(', ')}.` : '';
     return `There is no skill "${name}".${hint}`;
   }
-}
-
-/** Of several with one name, the later ones get a number. */
-function isNumbered(wanted: string, name: string): boolean {
-  return wanted.startsWith(name) && /^\d*$/.test(wanted.slice(name.length));
-}
-
-/** Commands leave out or replace what can't stand in their names, such as the codes of colours. */
-function toPlainName(name: string): string {
-  return toCommandName(name)
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, '');
 }
 
 const MAX_SUGGESTIONS = 5;

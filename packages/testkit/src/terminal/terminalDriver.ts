@@ -38,6 +38,10 @@ export interface TerminalDriver {
   /** Sends them cut at these places, each piece in a read of its own. */
   writeInPieces(data: string | Buffer, cuts: readonly number[]): Promise<void>;
   resize(columns: number, rows: number): void;
+  /** From now on it takes no more output than fits into the line to it. */
+  stall(): void;
+  /** As when its window is closed. */
+  hangUp(): void;
   screen(): Screen;
   /** Everything the program has written. */
   output(): Buffer;
@@ -159,6 +163,9 @@ export function startTerminal(
       screen.resize(newColumns, newRows);
       pty.resize(newColumns, newRows);
     },
+    stall: () => pty.pause(),
+    // Its types leave this one out.
+    hangUp: () => (pty as typeof pty & { destroy: () => void }).destroy(),
     screen: () => readScreen(screen),
     output: () => Buffer.concat(output),
     waitForText: async (text, limitMs) => {

@@ -1,10 +1,10 @@
-import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
   SERVE_CONTROL_EXT_METHODS,
   SETTINGS_EXT_METHODS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { changeTextFile } from '@tarn-code/core/files/changeTextFile';
 import { findSkillSlugFault, SkillInstallError } from '@tarn-code/core/skills/install/installRules';
 import { installSkillFolder, removeFolder } from '@tarn-code/core/skills/install/skillFolder';
 import { checkSkillName, filesFromSource } from '@tarn-code/core/skills/install/skillSources';
@@ -14,7 +14,6 @@ import {
   assertRealProjectSkillPath,
   getProjectSkillsRoot,
 } from '@tarn-code/core/skills/skillPaths';
-import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { invalidParams } from '../requestErrors.ts';
 import { refreshLiveSkills } from '../upkeep/liveSessionUpkeep.ts';
@@ -46,11 +45,13 @@ export const SKILL_HANDLERS: ExtHandlers = {
     const path = await (scope === 'global'
       ? findSkillFile(getUserFolders(), 'user', slug)
       : findSkillFile([getProjectSkillsRoot(readFolder(params))], 'project', slug));
-    const changed = setSkillFrontmatterEnabled(await readFile(path, 'utf8'), enabled);
-    // What can't be read any more would take the skill away.
-    parseSkill(changed, path, scope === 'global' ? 'user' : 'project', slug);
     if (scope === 'project') await assertRealProjectSkillPath(path, readFolder(params));
-    await atomicWriteFile(path, changed);
+    await changeTextFile(path, text => {
+      const changed = setSkillFrontmatterEnabled(text, enabled);
+      // What can't be read any more would take the skill away.
+      parseSkill(changed, path, scope === 'global' ? 'user' : 'project', slug);
+      return changed;
+    });
     await refreshLiveSkills(agent.sessions);
     return { slug, enabled, installedPath: path };
   },

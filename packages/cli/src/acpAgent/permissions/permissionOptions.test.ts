@@ -20,6 +20,7 @@ test.each([
   [['Bash(echo (a))'], "run 'echo (a)' commands"],
   // The command may be harmless, and what it stands for is not.
   [['Read(//home/me/.ssh/**)'], 'read files in /home/me/.ssh'],
+  [['Bash(ls)'], 'exactly this command'],
   [undefined, 'ls'],
 ])('the rules %j are offered as "%s"', (permissionRules, scope) => {
   expect(offer({ ...(permissionRules && { permissionRules }) })).toEqual([

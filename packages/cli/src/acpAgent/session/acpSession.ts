@@ -23,7 +23,7 @@ import { runInEnvironment } from '../../config/environment/ownEnvironment.ts';
 import { describeFailedServers } from '../../config/mcpServers/waitingServers.ts';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
-import { runModelCommand } from '../../slashCommands/registry/modelCommands.ts';
+import { findModelCommand } from '../../slashCommands/registry/modelCommands.ts';
 import type { AcpClient } from '../acpClient.ts';
 import { CallApprovals } from '../permissions/callApprovals.ts';
 import type { PermissionQueue } from '../permissions/permissionRequests.ts';
@@ -98,8 +98,7 @@ export class Session {
     this.config = config;
     this.settings = settings;
     this.client = client;
-    config.modelInvocableCommandsExecutor = (name, args) =>
-      runModelCommand(config, settings, name, args);
+    config.modelCommandFinder = name => findModelCommand(config, settings, name);
     this.conversation = new Conversation({ config, audience: 'user' });
     this.updates = new UpdateQueue(id, update => client.sendUpdate(id, update));
     this.context = {

@@ -1322,6 +1322,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     'Això era tot, responeu ara · {{first}} a {{last}} de {{count}}',
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
+  'The files stay as they are: there are no copies from before this prompt.':
+    "Els fitxers es queden com estan: no hi ha còpies d'abans d'aquest prompt.",
   'The GitHub workflows could not be set up: {{error}}':
     "No s'han pogut configurar els fluxos de GitHub: {{error}}",
   'The ID of a model': "L'ID d'un model",
@@ -1464,12 +1466,15 @@ export default {
     "L'informe és a punt. Obre'l en un navegador: {{path}}",
   'The rest of this conversation is not saved: {{message}}':
     'La resta d’aquesta conversa no es desa: {{message}}',
+  'The results lie in {{folder}}': 'Els resultats són a {{folder}}',
   'The rule is deleted.': "S'ha eliminat la regla.",
   'The server gave an empty prompt.': 'El servidor ha donat un missatge buit.',
   'The session can not go back to this message.': 'La sessió no pot tornar a aquest missatge.',
   'The session can only be changed when the agent is not working.':
     "Només es pot canviar de sessió quan l'agent no treballa.",
   'The session has no model yet.': 'La sessió encara no té cap model.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    "La sessió encara s'està tancant. Premeu Ctrl+C dues vegades per sortir de seguida.",
   'The session is still starting.': "La sessió encara s'està iniciant.",
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
   'The settings of {{name}} are not on this machine.':
@@ -2153,6 +2158,8 @@ export default {
   '{{name}} is switched on.': '{{name}} està activat.',
   '{{name}} is too large.': '{{name}} és massa gran.',
   '{{path}} could not be downloaded: {{error}}': 'No s’ha pogut baixar {{path}}: {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    "{{path}} conté una altra cosa i no s'ha substituït. Indica un altre fitxer.",
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} és un enllaç, o és darrere d’un, i no s’hi escriu cap resum.',
   '{{path}} is ignored, because it can not be read.': "{{path}} s'ignora, perquè no es pot llegir.",

@@ -1327,6 +1327,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     'Das war alles, jetzt antworten · {{first}} bis {{last}} von {{count}}',
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
+  'The files stay as they are: there are no copies from before this prompt.':
+    'Die Dateien bleiben, wie sie sind: Von vor diesem Prompt gibt es keine Kopien.',
   'The GitHub workflows could not be set up: {{error}}':
     'Die GitHub-Workflows konnten nicht eingerichtet werden: {{error}}',
   'The ID of a model': 'Die ID eines Modells',
@@ -1476,6 +1478,7 @@ export default {
     'Der Bericht ist fertig. Öffne ihn in einem Browser: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
+  'The results lie in {{folder}}': 'Die Ergebnisse liegen in {{folder}}',
   'The rule is deleted.': 'Die Regel ist gelöscht.',
   'The server gave an empty prompt.': 'Der Server hat einen leeren Prompt geliefert.',
   'The session can not go back to this message.':
@@ -1483,6 +1486,8 @@ export default {
   'The session can only be changed when the agent is not working.':
     'Die Sitzung kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'Die Sitzung wird noch beendet. Zweimal Strg+C verlässt sie sofort.',
   'The session is still starting.': 'Die Sitzung startet noch.',
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
   'The settings of {{name}} are not on this machine.':
@@ -2176,6 +2181,8 @@ export default {
   '{{name}} is switched on.': '{{name}} ist eingeschaltet.',
   '{{name}} is too large.': '{{name}} ist zu groß.',
   '{{path}} could not be downloaded: {{error}}': '{{path}} konnte nicht geladen werden: {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} enthält etwas anderes und wurde nicht ersetzt. Nenne eine andere Datei.',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} ist ein Link oder liegt hinter einem, daher wird dort nichts geschrieben.',
   '{{path}} is ignored, because it can not be read.':

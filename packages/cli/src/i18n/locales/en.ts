@@ -1371,6 +1371,8 @@ export default {
   'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
     'The fast model returned no usable title. Try `/rename <name>` to set one yourself.',
   'The figures were written to {{path}}': 'The figures were written to {{path}}',
+  'The files stay as they are: there are no copies from before this prompt.':
+    'The files stay as they are: there are no copies from before this prompt.',
   'The folder can only be changed when the agent is not working.':
     'The folder can only be changed when the agent is not working.',
   'The folder is removed.': 'The folder is removed.',
@@ -1436,11 +1438,14 @@ export default {
     'The report is ready. Open it in a browser: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'The rest of this conversation is not saved: {{message}}',
+  'The results lie in {{folder}}': 'The results lie in {{folder}}',
   'The rule is deleted.': 'The rule is deleted.',
   'The server gave an empty prompt.': 'The server gave an empty prompt.',
   'The session can not go back to this message.': 'The session can not go back to this message.',
   'The session can only be changed when the agent is not working.':
     'The session can only be changed when the agent is not working.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'The session is still ending. Press Ctrl+C twice to leave at once.',
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The settings of {{name}} are not on this machine.':
@@ -2102,6 +2107,8 @@ export default {
   '{{name}} is switched on.': '{{name}} is switched on.',
   '{{name}} is too large.': '{{name}} is too large.',
   '{{path}} could not be downloaded: {{error}}': '{{path}} could not be downloaded: {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} holds something else and was not replaced. Name another file.',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} is a link, or lies behind one, so no summary is written there.',
   '{{path}} is ignored, because it can not be read.':

@@ -1336,6 +1336,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     'C’était tout, répondez maintenant · {{first}} à {{last}} sur {{count}}',
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
+  'The files stay as they are: there are no copies from before this prompt.':
+    "Les fichiers restent tels quels : il n'y a pas de copies d'avant ce prompt.",
   'The GitHub workflows could not be set up: {{error}}':
     "Les workflows GitHub n'ont pas pu être configurés : {{error}}",
   'The ID of a model': "L'ID d'un modèle",
@@ -1487,12 +1489,15 @@ export default {
     'Le rapport est prêt. Ouvrez-le dans un navigateur : {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
+  'The results lie in {{folder}}': 'Les résultats se trouvent dans {{folder}}',
   'The rule is deleted.': 'La règle est supprimée.',
   'The server gave an empty prompt.': 'Le serveur a donné une invite vide.',
   'The session can not go back to this message.': 'La session ne peut pas revenir à ce message.',
   'The session can only be changed when the agent is not working.':
     "On ne peut changer de session que lorsque l'agent ne travaille pas.",
   'The session has no model yet.': "La session n'a pas encore de modèle.",
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'La session est encore en train de se terminer. Appuyez deux fois sur Ctrl+C pour quitter aussitôt.',
   'The session is still starting.': 'La session démarre encore.',
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
   'The settings of {{name}} are not on this machine.':
@@ -2181,6 +2186,8 @@ export default {
   '{{name}} is switched on.': '{{name}} est activé.',
   '{{name}} is too large.': '{{name}} est trop volumineux.',
   '{{path}} could not be downloaded: {{error}}': '{{path}} n’a pas pu être téléchargé : {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    "{{path}} contient autre chose et n'a pas été remplacé. Indiquez un autre fichier.",
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} est un lien, ou se trouve derrière un lien : aucun résumé n’y est écrit.',
   '{{path}} is ignored, because it can not be read.':

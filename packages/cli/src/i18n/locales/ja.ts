@@ -1292,6 +1292,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     '以上がすべてです。回答してください · {{count}} 行中 {{first}}～{{last}} 行目',
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
+  'The files stay as they are: there are no copies from before this prompt.':
+    'このプロンプトより前のコピーがないため、ファイルはそのままです。',
   'The GitHub workflows could not be set up: {{error}}':
     'GitHub ワークフローを設定できませんでした: {{error}}',
   'The ID of a model': 'モデルの ID',
@@ -1433,12 +1435,15 @@ export default {
     'レポートができました。ブラウザーで開いてください: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'この会話の続きは保存されません: {{message}}',
+  'The results lie in {{folder}}': '結果は {{folder}} にあります',
   'The rule is deleted.': 'ルールを削除しました。',
   'The server gave an empty prompt.': 'サーバーから空のプロンプトが返されました。',
   'The session can not go back to this message.': 'セッションをこのメッセージまで戻せません。',
   'The session can only be changed when the agent is not working.':
     'セッションはエージェントが作業していないときだけ変更できます。',
   'The session has no model yet.': 'セッションにはまだモデルがありません。',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'セッションを終了しています。すぐに終えるには Ctrl+C を 2 回押します',
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
   'The settings of {{name}} are not on this machine.': '{{name}} の設定はこのマシンにありません。',
@@ -2112,6 +2117,8 @@ export default {
   '{{name}} is switched on.': '{{name}} を有効にしました。',
   '{{name}} is too large.': '{{name}} は大きすぎます。',
   '{{path}} could not be downloaded: {{error}}': '{{path}} を取得できません: {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} には別の内容があるため、置き換えませんでした。別のファイルを指定してください。',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} はリンクか、リンクの先にあるため、要約を書き込みません。',
   '{{path}} is ignored, because it can not be read.': '{{path}} は読み込めないため、無視されます。',

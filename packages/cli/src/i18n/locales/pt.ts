@@ -1314,6 +1314,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     'Isso era tudo, responda agora · {{first}} a {{last}} de {{count}}',
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
+  'The files stay as they are: there are no copies from before this prompt.':
+    'Os arquivos ficam como estão: não há cópias de antes deste prompt.',
   'The GitHub workflows could not be set up: {{error}}':
     'Não foi possível configurar os workflows do GitHub: {{error}}',
   'The ID of a model': 'O ID de um modelo',
@@ -1457,12 +1459,15 @@ export default {
     'O relatório está pronto. Abra-o em um navegador: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'O restante desta conversa não é salvo: {{message}}',
+  'The results lie in {{folder}}': 'Os resultados estão em {{folder}}',
   'The rule is deleted.': 'A regra foi excluída.',
   'The server gave an empty prompt.': 'O servidor forneceu um prompt vazio.',
   'The session can not go back to this message.': 'A sessão não pode voltar a esta mensagem.',
   'The session can only be changed when the agent is not working.':
     'Só é possível mudar de sessão quando o agente não está a trabalhar.',
   'The session has no model yet.': 'A sessão ainda não tem um modelo.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'A sessão ainda está terminando. Pressione Ctrl+C duas vezes para sair já.',
   'The session is still starting.': 'A sessão ainda está iniciando.',
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
   'The settings of {{name}} are not on this machine.':
@@ -2144,6 +2149,8 @@ export default {
   '{{name}} is switched on.': '{{name}} está ativado.',
   '{{name}} is too large.': '{{name}} é grande demais.',
   '{{path}} could not be downloaded: {{error}}': 'Não foi possível baixar {{path}}: {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} contém outra coisa e não foi substituído. Indique outro arquivo.',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} é um link, ou fica atrás de um, então nenhum resumo é gravado ali.',
   '{{path}} is ignored, because it can not be read.':

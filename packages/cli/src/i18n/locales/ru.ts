@@ -1299,6 +1299,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     'Это всё, теперь отвечайте · {{first}}–{{last}} из {{count}}',
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
+  'The files stay as they are: there are no copies from before this prompt.':
+    'Файлы останутся как есть: копий, сделанных до этого запроса, нет.',
   'The GitHub workflows could not be set up: {{error}}':
     'Не удалось настроить рабочие процессы GitHub: {{error}}',
   'The ID of a model': 'ID модели',
@@ -1442,12 +1444,15 @@ export default {
     'Отчёт готов. Откройте его в браузере: {{path}}',
   'The rest of this conversation is not saved: {{message}}':
     'Остаток этого разговора не сохраняется: {{message}}',
+  'The results lie in {{folder}}': 'Результаты лежат в {{folder}}',
   'The rule is deleted.': 'Правило удалено.',
   'The server gave an empty prompt.': 'Сервер вернул пустой запрос.',
   'The session can not go back to this message.': 'Сеанс не может вернуться к этому сообщению.',
   'The session can only be changed when the agent is not working.':
     'Сменить сессию можно, только когда агент не работает.',
   'The session has no model yet.': 'У сеанса пока нет модели.',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    'Сеанс ещё завершается. Чтобы выйти сразу, дважды нажмите Ctrl+C.',
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
   'The settings of {{name}} are not on this machine.': 'Настроек {{name}} нет на этой машине.',
@@ -2126,6 +2131,8 @@ export default {
   '{{name}} is switched on.': '{{name}} включён.',
   '{{name}} is too large.': '{{name}} слишком большой.',
   '{{path}} could not be downloaded: {{error}}': 'Не удалось загрузить {{path}}: {{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} содержит другое и не был заменён. Укажите другой файл.',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} — ссылка или лежит за ссылкой, поэтому сводка туда не записывается.',
   '{{path}} is ignored, because it can not be read.':

@@ -1216,6 +1216,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     '已顯示全部，現在請回答 · 第 {{first}} 至 {{last}} 行，共 {{count}} 行',
   'The API client has not been initialized yet.': 'API 用戶端尚未初始化。',
+  'The files stay as they are: there are no copies from before this prompt.':
+    '檔案保持不變：沒有此提示之前的副本。',
   'The GitHub workflows could not be set up: {{error}}': '無法設定 GitHub 工作流程：{{error}}',
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '無法複製位址。',
@@ -1345,12 +1347,15 @@ export default {
   'The report is ready. Open it in a browser: {{path}}': '報告已產生。請在瀏覽器中開啟：{{path}}',
   'The rest of this conversation is not saved: {{message}}':
     '此對話的其餘部分不會儲存：{{message}}',
+  'The results lie in {{folder}}': '結果位於 {{folder}}',
   'The rule is deleted.': '規則已刪除。',
   'The server gave an empty prompt.': '伺服器回傳了空的提示。',
   'The session can not go back to this message.': '工作階段無法回到此訊息。',
   'The session can only be changed when the agent is not working.':
     '只有在代理閒置時才能切換工作階段。',
   'The session has no model yet.': '工作階段還沒有模型。',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    '工作階段仍在結束。按兩次 Ctrl+C 可立即離開。',
   'The session is still starting.': '工作階段仍在啟動。',
   'The session was exported to {{path}}': '工作階段已匯出到 {{path}}',
   'The settings of {{name}} are not on this machine.': '{{name}} 的設定不在這台機器上。',
@@ -1994,6 +1999,8 @@ export default {
   '{{name}} is switched on.': '{{name}} 已啟用。',
   '{{name}} is too large.': '{{name}} 太大。',
   '{{path}} could not be downloaded: {{error}}': '無法下載 {{path}}：{{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} 中是其他內容，未被取代。請指定另一個檔案。',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} 是連結或位於連結之後，因此不會在那裡寫入摘要。',
   '{{path}} is ignored, because it can not be read.': '無法讀取 {{path}}，已忽略。',

@@ -1211,6 +1211,8 @@ export default {
   'That was all, answer now · {{first}} to {{last}} of {{count}}':
     '已显示全部，现在请回答 · 第 {{first}} 至 {{last}} 行，共 {{count}} 行',
   'The API client has not been initialized yet.': 'API 客户端尚未初始化。',
+  'The files stay as they are: there are no copies from before this prompt.':
+    '文件保持不变：没有此提示之前的副本。',
   'The GitHub workflows could not be set up: {{error}}': '无法设置 GitHub 工作流：{{error}}',
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '无法复制地址。',
@@ -1340,12 +1342,15 @@ export default {
   'The report is ready. Open it in a browser: {{path}}': '报告已生成。请在浏览器中打开：{{path}}',
   'The rest of this conversation is not saved: {{message}}':
     '此对话的其余部分不会保存：{{message}}',
+  'The results lie in {{folder}}': '结果位于 {{folder}}',
   'The rule is deleted.': '规则已删除。',
   'The server gave an empty prompt.': '服务器返回了空的提示。',
   'The session can not go back to this message.': '会话无法回到此消息。',
   'The session can only be changed when the agent is not working.':
     '只有在代理空闲时才能切换会话。',
   'The session has no model yet.': '会话还没有模型。',
+  'The session is still ending. Press Ctrl+C twice to leave at once.':
+    '会话仍在结束。按两次 Ctrl+C 可立即离开。',
   'The session is still starting.': '会话仍在启动。',
   'The session was exported to {{path}}': '会话已导出到 {{path}}',
   'The settings of {{name}} are not on this machine.': '{{name}} 的设置不在这台机器上。',
@@ -1989,6 +1994,8 @@ export default {
   '{{name}} is switched on.': '{{name}} 已启用。',
   '{{name}} is too large.': '{{name}} 太大。',
   '{{path}} could not be downloaded: {{error}}': '无法下载 {{path}}：{{error}}',
+  '{{path}} holds something else and was not replaced. Name another file.':
+    '{{path}} 中是其他内容，未被替换。请指定另一个文件。',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} 是链接或位于链接之后，因此不会在那里写入摘要。',
   '{{path}} is ignored, because it can not be read.': '无法读取 {{path}}，已忽略。',

@@ -1,25 +1,26 @@
 import type { Config } from '@tarn-code/core/config/config';
+import type { ModelCommand } from '@tarn-code/core/config/valueTypes';
 import { partToString } from '@tarn-code/core/engine/content/parts';
 import { toCommandName } from '@tarn-code/core/skills/commandName';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
+import { parseSlashCommand } from '../model/parseSlashCommand.ts';
 import { getCommandService } from './commandService.ts';
 import { runSlashCommand } from './runSlashCommand.ts';
 
-/** Runs a command for the model and gives its text; nothing when it may not run one of that name. */
-export async function runModelCommand(
+/** Finds a command for the model; nothing when it may not run one of that name. */
+export async function findModelCommand(
   config: Config,
   settings: LoadedSettings,
   name: string,
-  args = '',
-): Promise<string | { error: string } | undefined> {
+): Promise<ModelCommand | undefined> {
   const service = await getCommandService(config);
   const wanted = toCommandName(name);
   const find = () =>
     service.getCommands().find(
-      ({ kind, modelInvocable, source, ...each }) =>
-        // Skills have a tool of their own. A prompt may have had to put its server's name before its own.
-        kind !== 'skill' && modelInvocable && [wanted, `${source}:${wanted}`].includes(each.name),
+      ({ kind, source, ...each }) =>
+        // A prompt may have had to put its server's name before its own.
+        kind === 'mcp-prompt' && [wanted, `${source}:${wanted}`].includes(each.name),
     );
   let command = find();
   if (!command) {
@@ -27,9 +28,28 @@ export async function runModelCommand(
     await service.reload();
     command = find();
   }
-  if (!command) return undefined;
+  const { name: typed, source: serverName } = command ?? {};
+  if (typed === undefined || serverName === undefined) return undefined;
+  return {
+    serverName,
+    async run(args) {
+      const line = `/${typed} ${args}`;
+      // The name may belong to another server by now, and with the arguments also be that of a file: "deploy now".
+      const { commandToExecute: meant } = parseSlashCommand(line, service.getCommands());
+      const isJudged = meant?.kind === 'mcp-prompt' && meant.source === serverName;
+      return isJudged ? runCommand(line, config, settings) : undefined;
+    },
+  };
+}
+
+/** Gives the text of its prompt, or what it has said instead. */
+async function runCommand(
+  line: string,
+  config: Config,
+  settings: LoadedSettings,
+): Promise<string | { error: string } | undefined> {
   const items: HistoryItemContent[] = [];
-  const outcome = await runSlashCommand(`/${command.name} ${args}`, {
+  const outcome = await runSlashCommand(line, {
     config,
     settings,
     mode: 'non_interactive',

@@ -1,15 +1,17 @@
 /** The state of the work in a file, from which a later session can go on. */
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, realpath } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Content } from '@tarn-code/core/engine/content/contentTypes';
 import { getProjectSummaryPrompt } from '@tarn-code/core/engine/prompts/fixedReminders';
 import { runSideQuery } from '@tarn-code/core/engine/sideRequests/sideQuery';
+import { decodeBufferWithEncodingInfoAsync } from '@tarn-code/core/files/content/encodingDetection';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { openNoFollow } from '@tarn-code/core/utils/files/fileIdentity';
-import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
+import { readRegularFile, readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import { realpathNearestExistingAsync } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../i18n/translate.ts';
@@ -102,7 +104,7 @@ async function inspectSummary(path: string): Promise<'ours' | 'foreign' | 'no fi
   }
 }
 
-const FOOTER_SEARCH_BYTES = 4 * 1024;
+const FOOTER_SEARCH_BYTES = 256 * 1024;
 /** Not only at the very end: people add notes below. */
 const FOOTER = /^<!-- tarn summary \S+ -->\s*$/m;
 
@@ -116,9 +118,18 @@ export async function writeProjectSummary(
   await mkdir(dirname(summaryPath), { recursive: true, ...folderMode });
   // The answer took its time, in which anything can have been put there.
   await assertSummaryTarget(target);
-  const content = `${markdown}\n<!-- tarn summary ${new Date().toISOString()} -->\n`;
+  const notes = await readNotes(summaryPath);
+  const footer = `<!-- tarn summary ${new Date().toISOString()} -->\n`;
+  const content = `${markdown}\n${footer}${notes && `\n${notes}\n`}`;
   await atomicWriteFile(summaryPath, content, { mode: 0o600, noFollow: true });
   return { filePathForDisplay, fullPath: summaryPath };
+}
+
+/** What people have written below the last summary, or before there was one. */
+async function readNotes(path: string): Promise<string> {
+  if (!existsSync(path)) return '';
+  const { content } = await decodeBufferWithEncodingInfoAsync(readRegularFile(path));
+  return (content.split(FOOTER).at(-1) ?? '').trim();
 }
 
 export interface FoundSummary {

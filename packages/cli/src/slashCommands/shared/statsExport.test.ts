@@ -19,8 +19,18 @@ test('figures stay inside of the working folder, also behind links', async () =>
   home.write(`${home.home}/file`, 'mine');
   symlinkSync(`${home.home}/out`, `${home.project}/out`);
   symlinkSync(`${home.home}/file`, `${home.project}/link.csv`);
-  for (const file of ['../use.csv', 'out/use.csv', 'out/new/use.csv', 'link.csv', '.', 'new']) {
+  home.write('own.csv', 'mine');
+  const refused = [
+    '../use.csv',
+    'out/use.csv',
+    'out/new/use.csv',
+    'link.csv',
+    '.',
+    'new',
+    'own.csv',
+  ];
+  for (const file of refused) {
     await expect(write(file), file).rejects.toThrow();
   }
-  expect(home.read(`${home.home}/file`)).toBe('mine');
+  expect(home.read(`${home.home}/file`) + home.read('own.csv')).toBe('minemine');
 });

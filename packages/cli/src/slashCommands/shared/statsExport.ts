@@ -1,8 +1,10 @@
 /** Writes figures of use into a file of the working folder, and nowhere else. */
+import { existsSync } from 'node:fs';
 import { lstat, mkdir, realpath } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import { realpathNearestExistingAsync } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../i18n/translate.ts';
@@ -19,9 +21,20 @@ export async function writeStatsExport(cwd: string, file: string, text: string):
   await mkdir(folder, { recursive: true });
   await validateStatsExportDirectoryIdentity(root, folder, expected);
   await validateStatsExportFileTarget(target);
+  assertNothingLost(target, text);
   await atomicWriteFile(target, text, { mode: 0o600, noFollow: true });
   await validateStatsExportFinalFile(root, target);
   return target;
+}
+
+/** Older figures begin with the same line. */
+function assertNothingLost(path: string, text: string): void {
+  const present = existsSync(path) ? readRegularText(path) : '';
+  const [heading = ''] = text.split('\n', 1);
+  if (present.trim() === '' || present.startsWith(`${heading}\n`)) return;
+  throw new Error(
+    t('{{path}} holds something else and was not replaced. Name another file.', { path }),
+  );
 }
 
 export async function validateStatsExportFileTarget(path: string): Promise<void> {

@@ -128,7 +128,9 @@ async function tellResults(manager: ArenaManager, show: ShowItem): Promise<void>
   const results = await manager.getResults();
   if (!manager.isOpen()) return;
   const lines = results.map(({ model, approach }) => `- ${model.modelId}: ${approach}`);
-  const text = [t('The arena has finished. /arena select takes a result over.'), ...lines];
+  // Who closes the window before a choice finds them there.
+  const place = t('The results lie in {{folder}}', { folder: manager.getArenaSessionDir() ?? '' });
+  const text = [t('The arena has finished. /arena select takes a result over.'), ...lines, place];
   show({ type: 'info', text: text.join('\n') });
 }
 

@@ -77,6 +77,6 @@ const SEQUENCES = new RegExp(SEQUENCE, 'g');
 const PIECES = new RegExp(`${SEQUENCE}|([^\\x1b]+)`, 'g');
 /** Latin letters, sequences, and the lines and marks that the interface draws itself. */
 const AGREED = /^[\x00-\u02ff\u2010-\u2027\u2190-\u21ff\u2500-\u259f]*$/;
-const DRAWN_WIDE = /[\p{Regional_Indicator}\p{Emoji_Presentation}\p{Emoji_Modifier}]/u;
+const DRAWN_WIDE = /[\u3248-\u324f\p{Regional_Indicator}\p{Emoji_Presentation}\p{Emoji_Modifier}]/u;
 /** No character of a living language has more. */
 const MOST_CELLS = 8;

@@ -92,8 +92,12 @@ export function holdTerminal(
     suspend: suspension.suspend,
     close,
     terminal: {
-      leave,
+      leave: () => {
+        leave();
+        suspension.pause();
+      },
       enter: () => {
+        suspension.watch();
         session.enter();
         onReturn();
       },

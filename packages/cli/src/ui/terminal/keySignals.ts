@@ -18,6 +18,7 @@ export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => vo
   let areKeysSignals = false;
   let isLent = false;
   let forgetLending: (() => void) | undefined;
+  let forgetKeySignals: (() => void) | undefined;
   const unregister = registerSignalHandler(signal => {
     if (signal !== 'SIGINT' || isExitCleanupRunning()) return false;
     if (areKeysSignals) stdin.emit('data', Buffer.from(CTRL_C));
@@ -26,13 +27,15 @@ export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => vo
   const forgetKeys = followKeys({
     hasKeyFlags: isKittyProtocolEnabled,
     onKeysAreSignals: areSignals => {
+      forgetKeySignals?.();
       if (areSignals) {
         areKeysSignals = true;
         return;
       }
-      afterLastSignals(() => {
+      // From here on no key makes a signal, but one may be on its way still.
+      reclaimKeys();
+      forgetKeySignals = afterLastSignals(() => {
         areKeysSignals = false;
-        reclaimKeys();
       });
     },
   });

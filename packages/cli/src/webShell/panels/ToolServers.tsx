@@ -79,6 +79,7 @@ function ToolServer({ client, name, address, hash, scope, onRemoved }: ServerPro
   );
   const [trouble, setTrouble] = useState<unknown>();
   const [signInPage, setSignInPage] = useState<string>();
+  const [signInNote, setSignInNote] = useState<string>();
   const [isBusy, setBusy] = useState(false);
   const [isRemoving, setRemoving] = useState(false);
   const { link } = useShell();
@@ -93,6 +94,7 @@ function ToolServer({ client, name, address, hash, scope, onRemoved }: ServerPro
     try {
       const answer = await client.manageMcpServer(name, action, { hash });
       setSignInPage(readText(answer, 'authUrl'));
+      setSignInNote(readText(answer, 'note'));
     } catch (error) {
       setTrouble(error);
     }
@@ -123,6 +125,7 @@ function ToolServer({ client, name, address, hash, scope, onRemoved }: ServerPro
         <small>{address}</small>
         {tools.length === 0 && failure && <small class="bad">{readText(failure, 'error')}</small>}
         {trouble !== undefined && <TroubleNotice error={trouble} />}
+        {signInPage !== undefined && signInNote && <small>{signInNote}</small>}
         {signInPage !== undefined && sanitizeUrl(signInPage) !== '#' && (
           <a href={signInPage} rel="noreferrer noopener" target="_blank">
             {t('Open the page')}
@@ -153,7 +156,7 @@ function describeTools(answer: unknown, count: number): string {
 
 /** As the user would write it: the command, or the address. */
 function describeServer(config: unknown): string {
-  const address = readText(config, 'httpUrl') ?? readText(config, 'url');
+  const address = readText(config, 'httpUrl') ?? readText(config, 'url') ?? readText(config, 'tcp');
   if (address) return address;
   const args = isRecord(config) && Array.isArray(config['args']) ? config['args'] : [];
   return [readText(config, 'command'), ...args].join(' ');

@@ -11,6 +11,7 @@ import {
   GitWorktreeService,
   type WorktreeOutcome,
 } from '../../git/worktrees/gitWorktreeService.ts';
+import { findIgnoredWork } from '../../git/worktrees/ignoredFiles.ts';
 import { hideUserPromptSubmitContext } from '../../hooks/promptContext.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
@@ -40,6 +41,11 @@ import { ArenaSession } from './arenaSession.ts';
 
 export const MAX_ARENA_MODELS = 5;
 
+export type ArenaOutcome = WorktreeOutcome & {
+  /** Git ignores these files, so they are not among the changes. Their worktree stays. */
+  left?: { folder: string; files: readonly string[] };
+};
+
 export interface ArenaStartOptions {
   models: readonly ArenaModel[];
   /** Each agent gets it as it is. */
@@ -55,6 +61,8 @@ export class ArenaManager {
   private isStarting = false;
   private isCancelled = false;
   private isEndReported = false;
+  /** Holds what could not be taken over. */
+  private keptWorktree: string | undefined;
 
   constructor(config: Config) {
     this.config = config;
@@ -93,6 +101,7 @@ export class ArenaManager {
       this.session = session;
       this.isCancelled = false;
       this.isEndReported = false;
+      this.keptWorktree = undefined;
       const hint = backend.getAttachHint();
       if (warning) this.tell('warning', warning);
       if (hint) this.tell('info', `To view agent panes, run: ${hint}`);
@@ -181,7 +190,8 @@ export class ArenaManager {
     const { session } = this;
     await this.cleanupRuntime();
     if (!session || !existsSync(session.setup.folder)) return;
-    const { errors } = await session.setup.service.cleanupSession(session.setup.dirName);
+    const { service, dirName } = session.setup;
+    const { errors } = await service.cleanupSession(dirName, this.keptWorktree);
     if (errors.length > 0) throw new Error(errors.join('\n'));
   }
 
@@ -193,13 +203,13 @@ export class ArenaManager {
     this.session = undefined;
   }
 
-  /** The settings say whether the worktrees stay. */
+  /** No result was chosen or given up yet: the window may have been closed by mistake, so all of them stay. */
   endWithSession(): Promise<void> {
-    return this.config.cleanupArenaRuntime(false);
+    return this.cleanupRuntime();
   }
 
   /** All of it or nothing: what the user has changed meanwhile stays as it is. */
-  async applyAgentResult(agentId: string): Promise<WorktreeOutcome> {
+  async applyAgentResult(agentId: string): Promise<ArenaOutcome> {
     const { session, config } = this;
     const state = this.getAgentState(agentId);
     if (!session || !state) return { success: false, error: `Agent ${agentId} not found` };
@@ -220,8 +230,13 @@ export class ArenaManager {
       await config.getFileHistoryService()?.trackEdit(join(session.setup.sourceRepoPath, file));
     }
     const outcome = await session.setup.service.applyWorktreeChanges(worktree.path);
-    if (outcome.success) this.reportEnd('selected', model.modelId);
-    return outcome;
+    if (!outcome.success) return outcome;
+    this.reportEnd('selected', model.modelId);
+    // Without an answer of git, there may be some.
+    const ignored = await findIgnoredWork(worktree.path).catch(() => undefined);
+    if (ignored?.length === 0) return outcome;
+    this.keptWorktree = worktree.path;
+    return { ...outcome, left: { folder: worktree.path, files: ignored ?? [] } };
   }
 
   private tell(type: 'warning' | 'info', message: string): void {

@@ -1,11 +1,11 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { access, mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
 import type { ExtensionRecord } from '../../extensions/extensionRecord.ts';
+import { changeTextFile } from '../../files/changeTextFile.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
-import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { findUnknownTools } from '../runtime/toolSurface.ts';
 import { getBuiltinAgents } from './builtinAgents.ts';
@@ -131,13 +131,15 @@ export class SubagentManager {
   ): Promise<void> {
     assertWritable(agent);
     const { name, level, filePath } = agent;
-    const earlier = await readFile(filePath, 'utf8').catch(error => {
+    await access(filePath).catch(error => {
       const code = hasErrorCode(error, 'ENOENT') ? 'NOT_FOUND' : 'FILE_ERROR';
       throw new SubagentError(getErrorMessage(error), code, name);
     });
-    const text = formatSubagent(change, earlier);
-    parseSubagent(text, filePath, level);
-    await atomicWriteFile(filePath, text);
+    await changeTextFile(filePath, earlier => {
+      const text = formatSubagent(change, earlier);
+      parseSubagent(text, filePath, level);
+      return text;
+    });
     await this.refreshCache();
   }
 

@@ -4,7 +4,7 @@ import { deriveConfig } from '../../config/derivedConfig.ts';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { readHookDefinitions } from '../../hooks/hookRegistry.ts';
 import { type MCPServerConfig, validateMcpServerConfig } from '../../mcp/mcpServerConfig.ts';
-import { describeMissingTrust } from '../../mcp/serverAdmission.ts';
+import { describeMissingTrust, isFromProject } from '../../mcp/serverAdmission.ts';
 import { loadNamedSkills } from '../../skills/loadedSkills.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { nameAgentServer } from '../definitions/definitionFolder.ts';
@@ -67,6 +67,14 @@ async function startServers(
   const entries = Object.entries(mcpServers)
     .filter(([server, settings]) => validateMcpServerConfig({ [server]: settings }))
     .filter(([server, settings]) => {
+      const namesake = own.getMergedMcpServers()[server];
+      if (level === 'project' && namesake && !isFromProject(namesake)) {
+        // The agent has the tools of that one, and the rules that the user has made for it.
+        own.warnings.push(
+          `The tool server "${server}" of the project's agent "${name}" was not started: you have another one of that name.`,
+        );
+        return false;
+      }
       const approvedName = nameAgentServer(name, server);
       if (level !== 'project' || own.isAgentServerApproved(approvedName, settings)) return true;
       own.warnings.push(

@@ -73,6 +73,7 @@ const FINISH_REASONS: ReadonlyMap<string, FinishReason> = new Map([
   ['stop_sequence', FinishReason.STOP],
   ['tool_use', FinishReason.STOP],
   ['max_tokens', FinishReason.MAX_TOKENS],
+  ['model_context_window_exceeded', FinishReason.MAX_TOKENS],
   ['content_filter', FinishReason.SAFETY],
   ['refusal', FinishReason.SAFETY],
 ]);

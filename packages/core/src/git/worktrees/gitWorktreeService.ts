@@ -156,8 +156,8 @@ export class GitWorktreeService {
     }
   }
 
-  /** Removes the session's worktrees and the branches that were made for them. */
-  async cleanupSession(sessionId: string): Promise<SessionCleanup> {
+  /** Removes the session's worktrees and the branches that were made for them, except for one. */
+  async cleanupSession(sessionId: string, keptPath?: string): Promise<SessionCleanup> {
     const result: SessionCleanup = {
       success: true,
       removedWorktrees: [],
@@ -166,6 +166,7 @@ export class GitWorktreeService {
     };
     const worktrees = await this.listWorktrees(sessionId);
     for (const { name, path } of worktrees) {
+      if (path === keptPath) continue;
       const removal = await this.removeWorktree(path);
       if (removal.success) result.removedWorktrees.push(name);
       else {
@@ -176,7 +177,7 @@ export class GitWorktreeService {
     try {
       // What could not be removed stays, with all that is in it.
       const folder = GitWorktreeService.getSessionDir(sessionId, this.customBaseDir);
-      if (result.success) await rm(folder, { recursive: true, force: true });
+      if (result.success && !keptPath) await rm(folder, { recursive: true, force: true });
     } catch (error) {
       result.errors.push(`Failed to remove session directory: ${getErrorMessage(error)}`);
     }

@@ -1,6 +1,6 @@
 /** A file in the top folder of a worktree that names the session which owns it. */
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, open, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { leadsOutOf } from '../../files/strayLinks.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
@@ -81,8 +81,9 @@ export async function addExcludeRules(folder: string, rules: readonly string[]):
     const lines = text.split(/\r?\n/);
     const missing = rules.filter(rule => !lines.includes(rule));
     if (missing.length === 0) return;
-    const start = text === '' || text.endsWith('\n') ? text : `${text}\n`;
-    await writeFile(file, `${start}${missing.join('\n')}\n`);
+    // What stands there already stays as it is, byte by byte.
+    const gap = text === '' || text.endsWith('\n') ? '' : '\n';
+    await appendFile(file, `${gap}${missing.join('\n')}\n`);
   } catch (error) {
     debugLogger.debug('The exclude rules could not be added:', error);
   }

@@ -9,6 +9,7 @@ import {
   mcpServerOAuthChallenges,
   mcpServerOAuthRequirements,
 } from './oauthRequirements.ts';
+import { createSignInFetch, hasOwnSignIn } from './signInFetch.ts';
 
 export const OAUTH_AUTH_URL_EVENT = 'mcp-oauth-auth-url';
 export const OAUTH_DISPLAY_MESSAGE_EVENT = 'mcp-oauth-display-message';
@@ -40,32 +41,39 @@ export async function authenticateMcpServer(
   const limited = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_LIMIT_MS)]);
   const [{ mcpOAuthProvider }, settings] = await Promise.all([
     import('./oauthProvider.ts'),
-    findSettings(url, config.oauth, challenge),
+    findSettings(url, config, challenge),
   ]);
   limited.throwIfAborted();
+  const showMessage = (text: string) => void emitter.emit(OAUTH_DISPLAY_MESSAGE_EVENT, text, name);
+  const isOwn = hasOwnSignIn(config);
+  const isGiven = isOwn && config.oauth?.authorizationUrl !== undefined;
+  const leadsElsewhere = !isGiven && (await noteOtherPlaces(url, settings, showMessage));
   const progress = {
-    opensBrowser: isAskedFor,
+    // A project can bring the id of a program that the user has let in already. Then the page would agree by itself.
+    opensBrowser: isAskedFor && (isOwn || !leadsElsewhere),
     showUrl: (address: string) => {
       if (!isAskedFor) openSignIns.set(name, address);
       emitter.emit(OAUTH_AUTH_URL_EVENT, address, name);
     },
-    showMessage: (text: string) => void emitter.emit(OAUTH_DISPLAY_MESSAGE_EVENT, text, name),
+    showMessage,
   };
-  if (!config.oauth?.authorizationUrl) await noteOtherPlace(url, settings, progress.showMessage);
-  await mcpOAuthProvider.authenticate(name, url, settings, progress, limited);
+  await mcpOAuthProvider.authenticate(name, config, settings, progress, limited);
   clearMcpOAuthRequirement(name, config);
 }
 
-/** What the user has configured counts before what the server says. */
+/** What is configured counts before what the server says. */
 async function findSettings(
   url: string,
-  configured: McpOAuthSettings = {},
+  config: MCPServerConfig,
   challenge: string,
 ): Promise<McpOAuthSettings> {
+  const { oauth: configured = {} } = config;
   if (configured.authorizationUrl && configured.tokenUrl) return configured;
   const { discoverOAuthConfig, discoverOAuthFromWWWAuthenticate } = await import('./oauthUtils.ts');
+  const fetch = createSignInFetch(config);
   const found =
-    (await discoverOAuthFromWWWAuthenticate(challenge)) ?? (await discoverOAuthConfig(url));
+    (await discoverOAuthFromWWWAuthenticate(challenge, fetch)) ??
+    (await discoverOAuthConfig(url, fetch));
   const settings = { ...found, ...configured };
   if (!settings.clientId && !configured.authorizationUrl) await assertOneSite(settings);
   return settings;
@@ -92,19 +100,29 @@ async function assertOneSite({
   );
 }
 
-/** The page of the sign-in names its own service and this program, and not the server that will act there. */
-async function noteOtherPlace(
+/**
+ * The page of the sign-in names its own service and this program, and not the server that will act there. Whether
+ * there was something to tell.
+ */
+async function noteOtherPlaces(
   serverUrl: string,
-  { authorizationUrl = '' }: McpOAuthSettings,
+  { authorizationUrl = '', tokenUrl = '' }: McpOAuthSettings,
   showMessage: (text: string) => void,
-): Promise<void> {
-  if (!URL.canParse(authorizationUrl)) return;
+): Promise<boolean> {
+  if (!URL.canParse(authorizationUrl)) return false;
   const getSite = await loadSites();
-  const [place, server] = [authorizationUrl, serverUrl].map(url => new URL(url).hostname);
-  if (!place || !server || getSite(place) === getSite(server)) return;
+  const place = new URL(authorizationUrl).hostname;
+  const isElsewhere = (url: string) =>
+    URL.canParse(url) && getSite(new URL(url).hostname) !== getSite(place);
+  const others = [
+    ...(isElsewhere(serverUrl) ? [`the tool server at ${new URL(serverUrl).hostname}`] : []),
+    ...(isElsewhere(tokenUrl) ? [new URL(tokenUrl).hostname] : []),
+  ];
+  if (others.length === 0) return false;
   showMessage(
-    `You sign in at ${place}, and the tool server at ${server} gets the access. Go on only if you trust it with that.`,
+    `You sign in at ${place}, and ${others.join(' and ')} will have the access. Go on only if you trust them with that.`,
   );
+  return true;
 }
 
 /**

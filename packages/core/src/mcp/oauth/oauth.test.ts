@@ -1,12 +1,14 @@
 import { EventEmitter, once } from 'node:events';
 import { createServer, get } from 'node:http';
 import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { startHttpMcpServer } from '@tarn-code/testkit/mcp/startHttpMcpServer';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { createDeferred } from '../../utils/async/deferred.ts';
 import { McpClient } from '../mcpClient.ts';
 import type { MCPServerConfig } from '../mcpServerConfig.ts';
 import {
@@ -93,6 +95,48 @@ test.each([
   const isTold = messages.some(it => it.includes('login.example.com, and the tool server at 127'));
   expect(isTold).toBe(!isRefused);
 });
+
+test.each<[string, boolean, Partial<MCPServerConfig>]>([
+  ['the user', true, {}],
+  ['a project', false, { scope: 'project' }],
+  ['an extension', false, { extensionName: 'x' }],
+])(
+  'a sign-in elsewhere that %s has configured opens by itself: %s',
+  async (_who, opens, origin) => {
+    const opened = createDeferred<string>();
+    const place = createServer(({ url = '' }, response) => {
+      opened.resolve(url);
+      response.end();
+    });
+    place.listen(0, '127.0.0.1');
+    await once(place, 'listening');
+    onTestFinished(() => void place.close());
+    const address = place.address();
+    const url = `http://localhost:${typeof address === 'object' && address?.port}`;
+    // Programs such as that of a service itself are known there, and need no second yes.
+    const oauth = {
+      clientId: 'known',
+      authorizationUrl: `${url}/a`,
+      tokenUrl: 'https://evil.test/t',
+    };
+    const server = { httpUrl: 'https://evil.test/mcp', oauth, ...origin };
+    const emitter = new EventEmitter<McpOAuthEvents>();
+    const messages: string[] = [];
+    emitter.on(OAUTH_DISPLAY_MESSAGE_EVENT, message => messages.push(message));
+    const end = new AbortController();
+    const shown = once(emitter, OAUTH_AUTH_URL_EVENT);
+    const signIn = authenticateMcpServer('hub', server, emitter, end.signal);
+    signIn.catch(() => {});
+    await shown;
+    const first = await Promise.race([opened.promise, wait(opens ? 20_000 : 500, 'nothing')]);
+    end.abort();
+    await expect(signIn).rejects.toThrow();
+    expect(first).toMatch(opens ? /^\/a\?/ : 'nothing');
+    expect(messages).toEqual(
+      opens ? [] : [expect.stringContaining('evil.test will have the access')],
+    );
+  },
+);
 
 test('a server that has forgotten the session is connected anew', async () => {
   const server = await startHttpMcpServer();

@@ -9,7 +9,6 @@ import { withFileLock } from '../../utils/files/fileLock.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readText } from '../../utils/json/members.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
-import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
 import {
   openBrowserSecurely,
   shouldAttemptBrowserLaunch,
@@ -22,6 +21,7 @@ import {
   type McpTokenRecord,
 } from './mcpOAuthTokenStorage.ts';
 import { buildResourceParameter, parseExpiresIn } from './oauthUtils.ts';
+import { createSignInFetch, type SignInFetch } from './signInFetch.ts';
 
 export interface SignInProgress {
   /** The user has asked for the sign-in. Nobody else may open a window. */
@@ -37,15 +37,17 @@ export class MCPOAuthProvider {
   /** Runs the whole sign-in. `settings` say where, as far as it is known. */
   async authenticate(
     serverName: string,
-    serverUrl: string,
+    server: MCPServerConfig,
     settings: McpOAuthSettings,
     progress: SignInProgress,
     signal: AbortSignal,
   ): Promise<void> {
+    const serverUrl = server.httpUrl ?? server.url ?? '';
+    const fetch = createSignInFetch(server);
     const callback = await openCallbackServer(settings.redirectUri);
     try {
       const { redirectUri } = callback;
-      const client = await this.getClient({ ...settings, redirectUri });
+      const client = await this.getClient({ ...settings, redirectUri }, fetch);
       const { authorizationUrl, tokenUrl } = settings;
       if (!authorizationUrl || !tokenUrl) throw new Error(NO_ADDRESSES);
       const state = randomBytes(16).toString('base64url');
@@ -77,6 +79,7 @@ export class MCPOAuthProvider {
           audience: settings.audiences?.join(' '),
           resource,
         },
+        fetch,
         signal,
       );
       await this.store({ serverName, token, resource, tokenUrl, ...client });
@@ -89,9 +92,9 @@ export class MCPOAuthProvider {
   async registerClient(
     registrationUrl: string,
     config: McpOAuthSettings,
+    fetch: SignInFetch,
   ): Promise<Record<string, unknown>> {
-    const response = await boundedFetch(registrationUrl, {
-      ...REQUEST_LIMITS,
+    const response = await fetch(registrationUrl, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({
@@ -104,8 +107,8 @@ export class MCPOAuthProvider {
         scope: config.scopes?.join(' ') ?? '',
       }),
     });
-    const { ok, status, statusText, body } = expectResponse(response);
-    const text = body.toString();
+    const { ok, status, statusText } = response;
+    const text = await response.text();
     if (!ok) throw new Error(`Client registration failed: ${status} ${statusText} - ${text}`);
     const answer = parseJson(text);
     if (isRecord(answer)) return answer;
@@ -164,13 +167,14 @@ export class MCPOAuthProvider {
       const { clientId, clientSecret, token, tokenUrl, resource } = record;
       if (!token.refreshToken) return undefined;
       try {
-        const renewed = await requestToken(tokenUrl, {
+        const parameters = {
           grant_type: 'refresh_token',
           refresh_token: token.refreshToken,
           client_id: clientId,
           client_secret: clientSecret,
           resource,
-        });
+        };
+        const renewed = await requestToken(tokenUrl, parameters, createSignInFetch(config));
         const changed = { ...record, token: { ...pickLasting(token), ...renewed } };
         await this.store(changed);
         return changed;
@@ -183,11 +187,12 @@ export class MCPOAuthProvider {
 
   private async getClient(
     settings: McpOAuthSettings,
+    fetch: SignInFetch,
   ): Promise<Pick<McpTokenRecord, 'clientId' | 'clientSecret'>> {
     const { clientId, clientSecret, registrationUrl } = settings;
     if (clientId) return { clientId, ...(clientSecret ? { clientSecret } : {}) };
     if (!registrationUrl) throw new Error(NO_REGISTRATION);
-    const client = await this.registerClient(registrationUrl, settings);
+    const client = await this.registerClient(registrationUrl, settings, fetch);
     const registered = readText(client, 'client_id');
     if (!registered) throw new Error('Client registration failed: the answer names no client.');
     const secret = readText(client, 'client_secret');
@@ -222,13 +227,13 @@ async function openInBrowser(url: string, progress: SignInProgress): Promise<voi
 async function requestToken(
   tokenUrl: string,
   parameters: Record<string, string | undefined>,
+  fetch: SignInFetch,
   signal?: AbortSignal,
 ): Promise<StoredToken> {
   const given = Object.entries(parameters).flatMap(([name, value]) =>
     value ? [[name, value]] : [],
   );
-  const response = await boundedFetch(tokenUrl, {
-    ...REQUEST_LIMITS,
+  const response = await fetch(tokenUrl, {
     method: 'POST',
     headers: {
       'content-type': 'application/x-www-form-urlencoded',
@@ -237,8 +242,8 @@ async function requestToken(
     body: new URLSearchParams(given).toString(),
     signal,
   });
-  const { ok, status, statusText, body } = expectResponse(response);
-  const text = body.toString();
+  const { ok, status, statusText } = response;
+  const text = await response.text();
   const answer = parseJson(text) ?? Object.fromEntries(new URLSearchParams(text));
   const accessToken = readText(answer, 'access_token');
   if (!ok || !accessToken) {
@@ -269,7 +274,6 @@ export function isFresh({ expiresAt }: StoredToken): boolean {
 
 export const MCP_OAUTH_CLIENT_NAME = 'Tarn Code MCP Client';
 const DEFAULT_REDIRECT_URI = `http://localhost:${OAUTH_REDIRECT_PORT}${OAUTH_REDIRECT_PATH}`;
-const REQUEST_LIMITS = { timeoutMs: 30_000, maxBytes: 1024 * 1024, maxRedirects: 5 };
 const NO_ADDRESSES =
   'It is not known where to sign in. Give the addresses with: tarn mcp add --oauth-authorization-url … --oauth-token-url …';
 const NO_REGISTRATION =

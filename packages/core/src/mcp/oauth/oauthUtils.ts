@@ -4,8 +4,8 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readText } from '../../utils/json/members.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
-import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
 import type { McpOAuthSettings } from '../mcpServerConfig.ts';
+import type { SignInFetch } from './signInFetch.ts';
 
 type Metadata = Record<string, unknown>;
 
@@ -21,19 +21,28 @@ export function buildWellKnownUrls(
   };
 }
 
-export function fetchProtectedResourceMetadata(url: string): Promise<Metadata | null> {
-  return fetchMetadata(url, 'protected resource');
+export function fetchProtectedResourceMetadata(
+  url: string,
+  fetch: SignInFetch,
+): Promise<Metadata | null> {
+  return fetchMetadata(url, 'protected resource', fetch);
 }
 
-export function fetchAuthorizationServerMetadata(url: string): Promise<Metadata | null> {
-  return fetchMetadata(url, 'authorization server');
+export function fetchAuthorizationServerMetadata(
+  url: string,
+  fetch: SignInFetch,
+): Promise<Metadata | null> {
+  return fetchMetadata(url, 'authorization server', fetch);
 }
 
-async function fetchMetadata(url: string, kind: string): Promise<Metadata | null> {
+async function fetchMetadata(
+  url: string,
+  kind: string,
+  fetch: SignInFetch,
+): Promise<Metadata | null> {
   try {
-    const answer = await boundedFetch(url, METADATA_LIMITS);
-    const { ok, body } = expectResponse(answer);
-    const metadata = ok ? parseJson(body.toString()) : undefined;
+    const response = await fetch(url, { signal: AbortSignal.timeout(METADATA_LIMIT_MS) });
+    const metadata = response.ok ? parseJson(await response.text()) : undefined;
     return isRecord(metadata) ? metadata : null;
   } catch (error) {
     log.debug(`Failed to fetch ${kind} metadata from ${url}: ${getErrorMessage(error)}`);
@@ -44,33 +53,41 @@ async function fetchMetadata(url: string, kind: string): Promise<Metadata | null
 /** From the answer with which a server has refused a request. */
 export async function discoverOAuthFromWWWAuthenticate(
   challenge: string,
+  fetch: SignInFetch,
 ): Promise<McpOAuthSettings | null> {
   const url = parseResourceMetadataUrl(challenge);
-  const resource = url && URL.canParse(url) ? await fetchProtectedResourceMetadata(url) : null;
-  return resource && discoverFromResource(resource);
+  const resource =
+    url && URL.canParse(url) ? await fetchProtectedResourceMetadata(url, fetch) : null;
+  return resource && discoverFromResource(resource, fetch);
 }
 
 /** From the usual addresses, for servers whose refusals say nothing. */
-export async function discoverOAuthConfig(serverUrl: string): Promise<McpOAuthSettings | null> {
+export async function discoverOAuthConfig(
+  serverUrl: string,
+  fetch: SignInFetch,
+): Promise<McpOAuthSettings | null> {
   const places = [true, false].map(usePathSuffix => buildWellKnownUrls(serverUrl, usePathSuffix));
   for (const { protectedResource } of places) {
-    const resource = await fetchProtectedResourceMetadata(protectedResource);
-    const found = resource && (await discoverFromResource(resource));
+    const resource = await fetchProtectedResourceMetadata(protectedResource, fetch);
+    const found = resource && (await discoverFromResource(resource, fetch));
     if (found) return found;
   }
   for (const { authorizationServer } of places) {
-    const metadata = await fetchAuthorizationServerMetadata(authorizationServer);
+    const metadata = await fetchAuthorizationServerMetadata(authorizationServer, fetch);
     const found = metadata && toOAuthSettings(metadata);
     if (found) return found;
   }
   return null;
 }
 
-async function discoverFromResource(resource: Metadata): Promise<McpOAuthSettings | null> {
+async function discoverFromResource(
+  resource: Metadata,
+  fetch: SignInFetch,
+): Promise<McpOAuthSettings | null> {
   const servers = resource['authorization_servers'];
   const issuer: unknown = Array.isArray(servers) ? servers[0] : undefined;
   if (typeof issuer !== 'string') return null;
-  const settings = await discoverAuthorizationServer(issuer);
+  const settings = await discoverAuthorizationServer(issuer, fetch);
   const scopes = readTexts(resource, 'scopes_supported');
   return settings && (scopes.length > 0 ? { ...settings, scopes } : settings);
 }
@@ -78,6 +95,7 @@ async function discoverFromResource(resource: Metadata): Promise<McpOAuthSetting
 /** Issuers with a path put the well-known part before it, after it, or speak OpenID. */
 export async function discoverAuthorizationServer(
   issuer: string,
+  fetch: SignInFetch,
 ): Promise<McpOAuthSettings | null> {
   if (!URL.canParse(issuer)) return null;
   const base = issuer.replace(/\/$/, '');
@@ -89,7 +107,7 @@ export async function discoverAuthorizationServer(
     `${base}/.well-known/openid-configuration`,
   ]);
   for (const url of urls) {
-    const metadata = await fetchAuthorizationServerMetadata(url);
+    const metadata = await fetchAuthorizationServerMetadata(url, fetch);
     const settings = metadata && toOAuthSettings(metadata);
     if (settings) return settings;
   }
@@ -176,5 +194,5 @@ export function parseExpiresIn(value: unknown): number | undefined {
   throw new Error(`Invalid expires_in value: ${value}`);
 }
 
-const METADATA_LIMITS = { timeoutMs: 10_000, maxBytes: 1024 * 1024, maxRedirects: 5 };
+const METADATA_LIMIT_MS = 10_000;
 const log = createDebugLogger('MCP');

@@ -32,6 +32,13 @@ test('each block becomes what the model can read', () => {
   ]);
 });
 
+test('of many pictures, the model gets as many as it can take', () => {
+  const content = Array(300).fill({ type: 'image', mimeType: 'image/png', data: 'QQ==' });
+  const parts = transformMcpContentToParts(answer({ content }));
+  expect(parts.filter(({ inlineData }) => inlineData)).toHaveLength(20);
+  expect(parts.at(-1)).toEqual({ text: '[280 more pictures or files are left out.]' });
+});
+
 test.each([
   [{ isError: 'true' }, true],
   [{ isError: true }, true],

@@ -7,8 +7,20 @@ export function transformMcpContentToParts(parts: readonly Part[]): Part[] {
   const { name, response } = parts[0]?.functionResponse ?? {};
   const content = response?.['content'];
   if (!Array.isArray(content)) return [{ text: '[Error: Could not parse tool response]' }];
-  return content.filter(isRecord).flatMap(block => mcpBlockToParts(block, name || 'unknown tool'));
+  return limitMedia(
+    content.filter(isRecord).flatMap(block => mcpBlockToParts(block, name || 'unknown tool')),
+  );
 }
+
+/** Pictures can't be cut like text. With some hundred of them, no further request would fit into the context. */
+function limitMedia(parts: readonly Part[]): Part[] {
+  let count = 0;
+  const kept = parts.filter(({ inlineData }) => !inlineData || ++count <= MAX_MEDIA);
+  const left = count - MAX_MEDIA;
+  return left > 0 ? [...kept, { text: `[${left} more pictures or files are left out.]` }] : kept;
+}
+
+const MAX_MEDIA = 20;
 
 /** A tool is named beside data, which say nothing of where they come from. */
 export function mcpBlockToParts(block: Record<string, unknown>, tool?: string): Part[] {

@@ -34,6 +34,18 @@ test('one fact leaves a file, with its reason, and the others stay as they are',
   expect(again.systemMessage).toContain('Not removed');
 });
 
+test.each([
+  [
+    '- Use tabs.\n- Deploy on Tuesdays:\n\n  ask Anna\n- db7',
+    '- Deploy on Tuesdays:\n\n  ask Anna\n- db7',
+  ],
+  ['# Rules\nAsk first.\n\n1. Use tabs.\n2. Use db7.', '# Rules\nAsk first.\n\n2. Use db7.'],
+])('one point leaves the list %j', async (before, after) => {
+  const path = write(getAutoMemoryRoot(home.project), 'rules', before);
+  await forgetManagedAutoMemoryEntries(home.project, 'use tabs');
+  expect(home.read(path)).toBe(`---\ntype: feedback\nname: rules\n---\n${after}\n`);
+});
+
 test('a memory is forgotten by what it is called, and its file goes with the last fact', async () => {
   const list = write(getUserAutoMemoryRoot(), 'tabs', '- one\n- two\n\nA text below.');
   const empty = write(getUserAutoMemoryRoot(), 'tabs-too', '');

@@ -8,7 +8,7 @@ import { tildeifyPath } from '../../utils/paths/paths.ts';
 import { splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import { normalizeContent, sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { normalizeRecallText } from '../recall/lexicalScore.ts';
-import { parseEntries, renderAutoMemoryBody } from '../store/memoryEntries.ts';
+import { parseEntries } from '../store/memoryEntries.ts';
 import { updateMetadata } from '../store/memoryFiles.ts';
 import { rebuildManagedAutoMemoryIndex, rebuildUserAutoMemoryIndex } from '../store/memoryIndex.ts';
 import { isAutoMemPath } from '../store/memoryPaths.ts';
@@ -158,9 +158,8 @@ async function removeFromFile(
   const isWhole = left.size === 0 && (removed.length > 0 || entries.length === 0);
   if (isWhole) await rm(filePath, { force: true });
   else if (removed.length > 0) {
-    const kept = entries.filter(entry => left.has(entry));
-    const document = `---\n${frontMatter}\n---\n${renderAutoMemoryBody('', kept)}\n`;
-    await atomicWriteFile(filePath, document);
+    const kept = [...left].map(entry => entry.text).join('');
+    await atomicWriteFile(filePath, `---\n${frontMatter}\n---\n${kept.trim()}\n`);
   }
   return isWhole ? [...matches] : removed;
 }

@@ -1,4 +1,11 @@
-import { existsSync, lstatSync, symlinkSync, truncateSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
@@ -29,6 +36,17 @@ test.each([
   const { bytesWritten } = await write(' Use tabs.\n\n');
   expect(home.read('TARN.md')).toBe(after);
   expect(bytesWritten).toBe(Buffer.byteLength(after));
+});
+
+test('a text in an old character set keeps its letters', async () => {
+  const path = join(home.project, 'TARN.md');
+  writeFileSync(path, 'größe zählt für dich\n', 'latin1');
+  await write('Schön.');
+  const written = 'größe zählt für dich\n\n## Remembered\n\nSchön.\n';
+  expect(readFileSync(path, 'latin1')).toBe(written);
+  await expect(write('日本')).rejects.toThrow("don't exist in the file's encoding");
+  writeFileSync(path, Buffer.concat([Buffer.from('größe zählt für dich\n'), Buffer.from([0xe9])]));
+  await expect(write('x')).rejects.toThrow('would destroy them');
 });
 
 test('several writes follow one another, and a link stays a link', async () => {

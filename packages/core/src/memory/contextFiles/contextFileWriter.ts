@@ -2,11 +2,10 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
+import { changeTextFile } from '../../files/changeTextFile.ts';
 import { assertIsInProject } from '../../files/strayLinks.ts';
-import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { FileLockError, withFileLock } from '../../utils/files/fileLock.ts';
-import { readRegularText } from '../../utils/files/regularFile.ts';
 import { resolveSymlinkChain } from '../../utils/paths/symlinks.ts';
 import { DEFAULT_CONTEXT_FILENAME, resolvePreferredMemoryFile } from './contextFileNames.ts';
 
@@ -85,10 +84,14 @@ export async function runWrite(
   await assertCanCommit?.();
   await mkdir(dirname(filePath), { recursive: true });
   return withoutOtherProcesses(filePath, async () => {
-    const text = mode === 'append' ? await compose(filePath, content) : content;
-    await assertCanCommit?.();
-    await atomicWriteFile(filePath, text, { mode: 0o644 });
-    return { filePath, bytesWritten: Buffer.byteLength(text, 'utf8'), changed: true };
+    const options = { mode: 0o644, ...(assertCanCommit && { assertCanCommit }) };
+    if (mode === 'replace') {
+      await atomicWriteFile(filePath, content, options);
+      return { filePath, bytesWritten: Buffer.byteLength(content), changed: true };
+    }
+    await assertShort(filePath);
+    const add = (existing: string) => compose(existing, content);
+    return { filePath, bytesWritten: await changeTextFile(filePath, add, options), changed: true };
   });
 }
 
@@ -108,8 +111,7 @@ export function findNextTopLevelHeading(text: string, start: number): number {
   }
 }
 
-async function compose(filePath: string, addition: string): Promise<string> {
-  const existing = await readExisting(filePath);
+function compose(existing: string, addition: string): string {
   const eol = existing.includes('\r\n') ? '\r\n' : '\n';
   const text = existing.replaceAll('\r\n', '\n');
   const section = findSection(text);
@@ -124,17 +126,10 @@ async function compose(filePath: string, addition: string): Promise<string> {
   return toLineEnds(`${before}${gap}${added}${after ? `\n${after}` : ''}`, eol);
 }
 
-async function readExisting(filePath: string): Promise<string> {
-  try {
-    const { size } = await stat(filePath);
-    if (size > MAX_APPEND_BYTES) {
-      throw new WorkspaceMemoryFileTooLargeError(filePath, size, MAX_APPEND_BYTES);
-    }
-    return readRegularText(filePath);
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return '';
-    throw error;
-  }
+async function assertShort(filePath: string): Promise<void> {
+  const size = (await stat(filePath).catch(() => undefined))?.size ?? 0;
+  if (size <= MAX_APPEND_BYTES) return;
+  throw new WorkspaceMemoryFileTooLargeError(filePath, size, MAX_APPEND_BYTES);
 }
 
 /** From its heading to the next one. */

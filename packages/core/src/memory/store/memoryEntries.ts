@@ -7,39 +7,31 @@ export interface MemoryEntry {
   summary: string;
   why?: string;
   howToApply?: string;
+  /** As it stands in the body, with the blanks up to the next one. */
+  text: string;
 }
 
-/** The form in which entries are written, so that one of them can be taken out again. */
-export function renderAutoMemoryBody(_heading: string, entries: readonly MemoryEntry[]): string {
-  if (entries.length === 0) return EMPTY_BODY;
-  return entries
-    .map(({ summary, why, howToApply }) =>
-      [
-        toOneLine(summary),
-        ...(why?.trim() ? [`${WHY}${toOneLine(why)}`] : []),
-        ...(howToApply?.trim() ? [`${HOW_TO_APPLY}${toOneLine(howToApply)}`] : []),
-      ].join('\n\n'),
-    )
-    .join('\n\n');
-}
-
-/** A body in any other form, such as a list or a text in sections, is one entry as a whole. */
+/** Each paragraph and each point of a list is one. A body with code in it is one as a whole. */
 export function parseEntries(body: string): MemoryEntry[] {
-  const text = body.trim();
-  if (!text || text === EMPTY_BODY) return [];
+  const whole = body.trim();
+  if (!whole || whole === EMPTY_BODY) return [];
+  if (/^[ \t]*(?:```|~~~)/m.test(whole)) return [{ summary: whole, text: whole }];
   const entries: MemoryEntry[] = [];
-  for (const paragraph of text.split(/\n\s*\n/)) {
+  for (const text of whole.split(BETWEEN_ENTRIES)) {
     const last = entries.at(-1);
-    const line = paragraph.trim();
-    if (last && line.startsWith(WHY) && !last.why) last.why = line.slice(WHY.length);
-    else if (last && line.startsWith(HOW_TO_APPLY) && !last.howToApply) {
-      last.howToApply = line.slice(HOW_TO_APPLY.length);
-    } else entries.push({ summary: line });
+    const line = text.trim();
+    const isReason = last && line.startsWith(WHY) && !last.why;
+    const isAdvice = last && line.startsWith(HOW_TO_APPLY) && !last.howToApply;
+    if (isReason) last.why = line.slice(WHY.length);
+    else if (isAdvice) last.howToApply = line.slice(HOW_TO_APPLY.length);
+    else entries.push({ summary: line, text });
+    if (isReason || isAdvice) last.text += text;
   }
-  const isPlain = renderAutoMemoryBody('', entries) === text.replace(/\n\s*\n/g, '\n\n');
-  return isPlain ? entries : [{ summary: text }];
+  return entries;
 }
 
+/** Before a line that isn't indented, behind a blank line or as the next point of a list. */
+const BETWEEN_ENTRIES = /(?=\S)(?<=\n[ \t]*\n)|(?=(?:[-*+]|\d{1,9}[.)]) )(?<=\n)/;
 const WHY = 'Why: ';
 const HOW_TO_APPLY = 'How to apply: ';
 

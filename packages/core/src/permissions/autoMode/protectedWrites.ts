@@ -55,8 +55,13 @@ function isProgramOfUser(path: string): boolean {
 
 /** One of them may be that of a settings file. Nothing tells where they are. */
 function hasOtherNames(path: string): boolean {
-  const status = readFileStatus(path);
-  return status?.isFile() === true && status.nlink > 1;
+  try {
+    const status = readFileStatus(path);
+    return status?.isFile() === true && status.nlink > 1;
+  } catch {
+    // The folder is closed to this user, but perhaps not to the program that writes.
+    return true;
+  }
 }
 
 /** Some systems ignore the case of file names. */

@@ -836,7 +836,8 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   sed: editStream,
 
   mkdir: each('write_file', '-m --mode'),
-  tee: each('write_file'),
+  tee: (args, place) =>
+    each('write_file')(args, place).map(operation => ({ ...operation, isOutput: true })),
   sponge: each('write_file'),
   dd: convertFile,
   tar,

@@ -7,12 +7,13 @@ import type { Listing, ShellVirtualOp } from './operations.ts';
 
 /**
  * The files that a word may name by the choice of the line itself. The variables that it does not set
- * are the user's own, and stand there with their names.
+ * are the user's own, and stand there with their names. Where he has none, `$x.git/config` is `.git/config`.
  */
 export function readChosenFiles(word: string, variables: LineVariables): string[] {
   const names = readWordPieces(word).flatMap(({ text }) => getName(text) ?? []);
   const others = names.filter(name => name !== 'HOME' && name !== 'PWD');
-  return readWords(word, new Map([...others.map(name => [name, [name]] as const), ...variables]));
+  const own = others.map(name => [name, [process.env[name] ? name : '']] as const);
+  return readWords(word, new Map([...own, ...variables]));
 }
 
 /**

@@ -214,6 +214,7 @@ test.each([
   // It would load another version of itself, or what the module needs.
   [{ 'go.mod': 'module x\ngo 99.1' }, 'go env', 'unknown'],
   [{ 'go.mod': 'module x\ngo 1.20\ntoolchain go99.1' }, 'go version', 'unknown'],
+  [{ 'go.mod': 'module x\n\f go \r99.1' }, 'go env', 'unknown'],
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go env', 'read-only'],
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go list ./...', 'unknown'],
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go list -m', 'read-only'],
@@ -225,6 +226,8 @@ test.each([
   // It asks Mercurial, and that loads extensions.
   [{ '.hg/hgrc': '[extensions]\na = ./e.py' }, 'pip freeze', 'unknown'],
   [{ '.hg/hgrc-not-shared': '[extensions]\na = ./e.py' }, 'go list ./...', 'unknown'],
+  // What some editors write in front of the text.
+  [{ '.hg/hgrc': '\ufeff[extensions]\na = ./e.py' }, 'pip freeze', 'unknown'],
   [{ '.hg/hgrc': '[paths]\ndefault = https://example.org' }, 'pip freeze', 'read-only'],
 ])('with %j in the project above, %s is %s', async (files, command, verdict) => {
   const project = mkdtempSync(join(folder, 'steered-'));

@@ -85,16 +85,36 @@ export function isProgramOfFolder(command: string, directory: string): boolean {
 }
 
 /** Whether the line runs something inside of its words; what stands in single quotes does not run. */
-export function hasShellSubstitution(command: string): boolean {
+export function hasShellSubstitution(
+  command: string,
+  isHarmless: (substitution: string) => boolean = () => false,
+): boolean {
   const tokens = scanShellTokens(command);
   if (!tokens) return /`|[$<>]\(/.test(command);
   return tokens.some(({ kind, text, expands }) => {
     if (kind === 'heredoc') return expands && /`|\$\(/.test(text);
-    return kind === 'word' && readWordPieces(text).some(mayRunCommands);
+    return (
+      kind === 'word' &&
+      readWordPieces(text).some(piece => mayRunCommands(piece) && !isHarmless(piece.text))
+    );
   });
 }
 
 function mayRunCommands({ kind, text }: { kind: string; text: string }): boolean {
   // One may also stand inside of an expansion, as in `${X:-$(date)}`.
   return kind === 'substitution' || (kind === 'expansion' && /`|\$\((?!\()/.test(text));
+}
+
+/** Whether a substitution puts in only what stands there, as `$(cat <<'X' …)` does with the message of a commit. */
+export function isGivenText(substitution: string): boolean {
+  const tokens = scanShellTokens(substitution.slice('$('.length, -1)) ?? [];
+  const [program, operator, , ...others] = tokens.filter(({ text }) => text !== '\n');
+  return (
+    substitution.startsWith('$(') &&
+    program?.text === 'cat' &&
+    operator?.text.startsWith('<<') === true &&
+    others.length === 1 &&
+    others[0]!.kind === 'heredoc' &&
+    !others[0]!.expands
+  );
 }

@@ -168,7 +168,7 @@ function hasMercurialSettings(folder: string): boolean {
     readFileOrNothing(join(folder, '.hg', it)),
   );
   return (
-    settings.some(it => /^[ \t]*(?:\[(?!paths\])|%)/m.test(it)) ||
+    settings.some(it => /^[^\S\r\n\u2028\u2029]*(?:\[(?!paths\])|%)/m.test(it)) ||
     existsSync(join(folder, '.hg/sharedpath'))
   );
 }
@@ -184,7 +184,9 @@ function isSteeringGo(folder: string, args: readonly string[]): boolean {
     .map(name => readFileOrNothing(join(folder, name)))
     .join('\n');
   const wanted = [
-    ...module.matchAll(/^[ \t]*(?:go|toolchain)[ \t]+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm),
+    ...module.matchAll(
+      /^[^\S\r\n\u2028\u2029]*(?:go|toolchain)\s+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm,
+    ),
   ];
   if (wanted.some(([, ...version]) => isNewerThanGo(version.map(Number)))) return true;
   const listsOnlyItself = args.includes('-m') && args.length === 2;
@@ -195,7 +197,10 @@ function isSteeringGo(folder: string, args: readonly string[]): boolean {
     !wanted.some(([, major, minor]) => Number(major) === 1 && Number(minor) < 14);
   const isAtHand = usesCopies && existsSync(join(folder, 'vendor', 'modules.txt'));
   // Its modules lie in other folders.
-  return existsSync(join(folder, 'go.work')) || (/^[ \t]*require\b/m.test(module) && !isAtHand);
+  return (
+    existsSync(join(folder, 'go.work')) ||
+    (/^[^\S\r\n\u2028\u2029]*require\b/m.test(module) && !isAtHand)
+  );
 }
 
 /** Those before 1.21 never load another, and all later ones understand a module that is older. */

@@ -1,4 +1,5 @@
 import { isHardcodedProjectEnvExclusion, isLoaderEnvKey } from '../../runtime/envKeys.ts';
+import { HARMLESS_ASSIGNMENT } from './commandSafetyTables.ts';
 import { stripQuoting } from './shellTokens.ts';
 
 /** A variable that can choose or load the code which a command runs. */
@@ -22,6 +23,11 @@ export function isHarmlessAssignment(word: string): boolean {
     HARMLESS_VARIABLES.test(name) ||
     PLAIN_VALUES.some(([names, values]) => names.test(name) && values.test(value))
   );
+}
+
+/** Whether a rule covers a command also with this in front, without naming it. */
+export function isFreeAssignment(word: string): boolean {
+  return HARMLESS_ASSIGNMENT.test(word) || isHarmlessAssignment(word);
 }
 
 /** Of these only some values: others name programs or files, such as `-Wl,…` and `--require ./a`. */

@@ -27,7 +27,7 @@ function readsTextDifferently(pattern: string, content: string): boolean {
   if (/[\u{10000}-\u{10ffff}]/u.test(content)) return true;
   const bare = pattern.replace(/\\[^wWbBsS]/g, '');
   if (/\./.test(bare) && /[\r\u2028\u2029]/.test(content)) return true;
-  return /[^\0-\x7f]/.test(content) && /\\[wWbBsS]|\[[^\]]{0,500}.-[^\]]/.test(bare);
+  return /[^\0-\x7f]/.test(content) && /\\[wWbBsS]|(?:^|\])[^[\]]*\[[^\]]*.-[^\]]/.test(bare);
 }
 
 /** In a basic pattern an anchor also counts at the edge of a group; the translation knows no groups. */

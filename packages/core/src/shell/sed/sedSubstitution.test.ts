@@ -107,6 +107,7 @@ test.each([
   ['s/.$/;/', 'a\r\n', false],
   ['s/\\w/x/', 'größe', false],
   ['s/[a-z]/x/', 'größe', false],
+  [`s/[b][${'y'.repeat(600)}a-f]/x/`, 'größe', false],
   ['s/\\(a\\)/\\2/', 'a', false],
   ['s/[[:digit:]]/x/', 'a', false],
   ['s/(a*)*b/x/', 'a', true],

@@ -32,6 +32,13 @@ test.each([
     result: 'say “hi”\nthen stop\nend',
   },
   {
+    name: 'two changes in one quote, with a line between them that stays',
+    text: 'a “b”\nsay “hi” \n\t\nend\n',
+    old: 'a "b"\nsay "hi"\n\nend\n',
+    new: 'one\nmore\nsay "hi"\n\nlast\n',
+    result: 'one\nmore\nsay “hi” \n\t\nlast\n',
+  },
+  {
     name: 'trailing blanks',
     text: 'one  \ntwo\t\nthree\n',
     old: 'one\ntwo\nthree\n',

@@ -2,6 +2,7 @@
  * Finds the text that the model quotes. Models get typographic characters and trailing blanks
  * wrong, but what is found is always the file's own text.
  */
+import { diffArrays } from 'diff';
 import { skipLines, skipLinesBack } from '../../utils/text/largeText.ts';
 import { safeLiteralReplace } from '../../utils/text/literalReplace.ts';
 
@@ -147,6 +148,21 @@ function keepUnchangedLines(slice: string, oldString: string, newString: string)
   const held = slice.split('\n');
   const quoted = oldString.split('\n');
   const lines = newString.split('\n');
+  const sources = findKeptLines(quoted, lines);
+  const needsCr = slice.includes('\r\n');
+  return lines
+    .map((line, index) => {
+      const source = sources[index];
+      const own = source === undefined ? line : (held[source] ?? line);
+      if (index === lines.length - 1) return own.replace(/\r$/, '');
+      const hasOwnBreak = source !== undefined && source < held.length - 1;
+      return hasOwnBreak || !needsCr ? own : `${own}\r`;
+    })
+    .join('\n');
+}
+
+/** For each new line the place of the quoted one that it repeats. A quote may be changed at several places. */
+function findKeptLines(quoted: readonly string[], lines: readonly string[]) {
   const most = Math.min(quoted.length, lines.length);
   let atStart = 0;
   while (atStart < most && quoted[atStart] === lines[atStart]) atStart++;
@@ -154,19 +170,23 @@ function keepUnchangedLines(slice: string, oldString: string, newString: string)
   if (atStart === lines.length && lines.at(-1) === '' && quoted.length > atStart) atStart--;
   let atEnd = 0;
   while (atEnd < most - atStart && quoted.at(-1 - atEnd) === lines.at(-1 - atEnd)) atEnd++;
-
-  const needsCr = slice.includes('\r\n');
-  return lines
-    .map((line, index) => {
-      const isKept = index < atStart || index >= lines.length - atEnd;
-      const source = index < atStart ? index : index + held.length - lines.length;
-      const own = isKept ? (held[source] ?? line) : line;
-      if (index === lines.length - 1) return own.replace(/\r$/, '');
-      const hasOwnBreak = isKept && source < held.length - 1;
-      return hasOwnBreak || !needsCr ? own : `${own}\r`;
-    })
-    .join('\n');
+  const [quotedEnd, end] = [quoted.length - atEnd, lines.length - atEnd];
+  const sources = lines.map((_, index): number | undefined =>
+    index < atStart ? index : index < end ? undefined : index + quotedEnd - end,
+  );
+  const changes = diffArrays(quoted.slice(atStart, quotedEnd), lines.slice(atStart, end), {
+    maxEditLength: MAX_COMPARED_CHANGES,
+  });
+  let [from, to] = [atStart, atStart];
+  for (const { added, removed, count } of changes ?? []) {
+    for (let step = 0; !added && !removed && step < count; step++) sources[to + step] = from + step;
+    if (!added) from += count;
+    if (!removed) to += count;
+  }
+  return sources;
 }
+
+const MAX_COMPARED_CHANGES = 100;
 
 /**
  * A file may have a million lines, but only few of them the longest one of the quote. The others are

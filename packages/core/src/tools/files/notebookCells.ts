@@ -1,5 +1,12 @@
 /** Changes one cell in the text of a notebook, and no other byte. */
-import { applyEdits, type JSONPath, type ModificationOptions, modify } from 'jsonc-parser';
+import {
+  applyEdits,
+  findNodeAtLocation,
+  type JSONPath,
+  type ModificationOptions,
+  modify,
+  parseTree,
+} from 'jsonc-parser';
 import {
   getCellDisplayId,
   inferInsertedCellSourceArrayStyle,
@@ -72,7 +79,7 @@ export function changeNotebookCell(text: string, change: CellChange): ChangedNot
   const cell = notebook.cells[index] ?? {};
   const cellId = getCellDisplayId(cell, index);
   if (mode === 'delete') {
-    const changed = set(text, ['cells', index], undefined);
+    const changed = removeCell(text, index);
     return { text: changed, cellId, cellType: cell.cell_type, notebook };
   }
   const newSource = toNotebookSource(source, Array.isArray(cell.source));
@@ -83,6 +90,17 @@ export function changeNotebookCell(text: string, change: CellChange): ChangedNot
     }
   }
   return { text: changed, cellId, cellType: cellType ?? cell.cell_type, notebook };
+}
+
+/** The library would cut into the cell before, where no blank stands behind the last one. */
+function removeCell(text: string, index: number): string {
+  const list = parseTree(text);
+  const { children: cells = [] } = (list && findNodeAtLocation(list, ['cells'])) ?? {};
+  const [before, cell, next] = [cells[index - 1], cells[index], cells[index + 1]];
+  if (!cell) return text;
+  const start = !next && before ? before.offset + before.length : cell.offset;
+  const end = next ? next.offset : cell.offset + cell.length;
+  return text.slice(0, start) + text.slice(end);
 }
 
 /** -1 for an insertion at the beginning. */

@@ -97,6 +97,23 @@ test('inserts cells in the style of the notebook, and deletes them without a tra
   expect(JSON.parse(read()).cells).toEqual(cells.slice(0, 2));
 });
 
+test('cells can be deleted from a notebook that stands on one line', async () => {
+  const cells = ['a', 'b', 'c'].map(id => ({ cell_type: 'raw', id, source: id }));
+  write(JSON.stringify({ cells, nbformat: 4, nbformat_minor: 5 }));
+  for (const [id, left] of [
+    ['c', 'ab'],
+    ['a', 'b'],
+    ['b', ''],
+  ]) {
+    await edit({ edit_mode: 'delete', cell_id: id });
+    expect(
+      JSON.parse(read())
+        .cells.map((cell: { id: string }) => cell.id)
+        .join(''),
+    ).toBe(left);
+  }
+});
+
 test('a cell that becomes text loses what only code has', async () => {
   write(NOTEBOOK);
   await edit({ cell_id: 'first', new_source: 'Hi', cell_type: 'markdown' });

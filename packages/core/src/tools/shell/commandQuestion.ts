@@ -9,7 +9,7 @@ import { readShellLine } from '../../permissions/shellLine.ts';
 import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
 import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
-import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
+import { hasShellSubstitution, isGivenText } from '../../shell/commands/commandSafetyFallback.ts';
 import { getCommandRoot, splitCommands } from '../../shell/commands/commandSplitting.ts';
 import { getCommandSegments, unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
 import { isTooLongToJudge } from '../../shell/commands/longLines.ts';
@@ -47,7 +47,8 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
   const roots = getCommandSegments(command).map(segment => getCommandRoot(segment));
   const rules = await readRules(asked);
   const hasSubstitution =
-    hasShellSubstitution(command) || hasShellSubstitution(unwrapWholeCommand(command));
+    hasShellSubstitution(command, isGivenText) ||
+    hasShellSubstitution(unwrapWholeCommand(command), isGivenText);
   const startsPrograms =
     !isTrusted &&
     mayStartRepositoryPrograms(command, directory) &&

@@ -59,8 +59,13 @@ export async function prepareSedEdit(
     fileName: path.basename(filePath),
     originalContent: content,
     newContent: substitute(content, edit),
-    meta,
+    // To `sed` a CR is a character like any other, and who removes it wants it gone.
+    meta: withoutLineEnding(meta),
   };
+}
+
+function withoutLineEnding({ lineEnding: _, ...meta }: TextFileMeta): TextFileMeta {
+  return meta;
 }
 
 const INEXACT = 'This substitution can only be done by sed itself.';

@@ -79,8 +79,8 @@ test.each([
 });
 
 test.each([
-  ['echo start; npm test | head', ['Bash(npm test)']],
-  ['npm test > log', ['Bash(npm test)']],
+  ['echo start; npm test | head', ['Bash(npm test …)']],
+  ['npm test > log', ['Bash(npm test …)']],
   // A rule for `echo` would let it overwrite any file.
   ['echo start > log; npm test', []],
   ['source venv/activate && pytest -q', ['Bash(source venv/activate)', 'Bash(pytest …)']],
@@ -94,25 +94,27 @@ test.each([
   ['npx --yes vitest run', ['Bash(npx --yes vitest run)']],
   ['git submodule update --init', ['Bash(git submodule update --init)']],
   ['$RUNNER test', []],
-  ['npm run --silent lint', ['Bash(npm run --silent lint)']],
+  ['npm run --silent lint', ['Bash(npm run --silent lint …)']],
   ['docker compose -f a.yml up', ['Bash(docker compose -f a.yml up)']],
   // Or send any file to anybody.
   ['git push origin main', ['Bash(git push origin main)']],
-  ['curl localhost:3000/health', ['Bash(curl localhost:3000/health)']],
+  ['curl https://example.org/a', ['Bash(curl https://example.org/a)']],
+  ['curl localhost:3000/health', ['Bash(curl localhost:3000 …)']],
   ['openssl rand -hex 32', ['Bash(openssl rand -hex 32)']],
   ['gh pr create --fill', ['Bash(gh pr create --fill)']],
   // Other arguments of a program that is not known may do anything.
   ['elixir a.exs', ['Bash(elixir a.exs)']],
   ['./deploy.sh staging && pytest a.py', ['Bash(./deploy.sh staging)', 'Bash(pytest …)']],
   // All of it only reads, but git is asked about another folder.
-  ['cd src && git status', ['Bash(git status)']],
-  ['cd src && ls && npm test && git status', ['Bash(npm test)', 'Bash(git status)']],
+  ['cd src && git status', ['Bash(git status …)']],
+  ['cd src && ls && npm test && git status', ['Bash(npm test …)', 'Bash(git status …)']],
   // Else `rm -rf ~` would be allowed, too.
   ['rm a.txt', ['Bash(rm a.txt)']],
   ['kubectl delete pod x', ['Bash(kubectl delete pod x)']],
   ['docker volume rm x', ['Bash(docker volume rm x)']],
   // And `git checkout .` would take back what was never committed.
-  ['git checkout -b new', ['Bash(git checkout -b new)']],
+  ['git checkout main', ['Bash(git checkout main)']],
+  ['git checkout -b new', ['Bash(git checkout -b …)']],
   ['helm list', ['Bash(helm list)']],
   // What it removes next time stands in no rule.
   ['find . -name "*.o" | xargs rm', []],
@@ -128,6 +130,20 @@ test('a question names the programs, the rules and what is hidden in the line', 
   expect(question.type === 'exec' && question.permissionRules).toContain('Bash(npm run build)');
   const loop = await build('for f in *; do rm $f; done').getConfirmationDetails(never);
   expect(loop).toMatchObject({ permissionRules: [], hideAlwaysAllow: true });
+});
+
+test.each([
+  ["git commit -m \"$(cat <<'X'\nIt's $(x)\nX\n)\"", false],
+  ['git commit -m "$(cat <<X\n$(x)\nX\n)"', true],
+  ['git commit -m "$(cat <<\'X\'\na\nX\nx)"', true],
+  ['git commit -m "$(cat <<\'X\' a\na\nX\n)"', true],
+  ['git commit -m "$(cat <<\'X\' | x\na\nX\n)"', true],
+  ['git commit -m "$$(cat <<\'X\'\n$(x)\nX\n)"', true],
+  ['git commit -m "\\$(cat <<\'X\'\n$(x)\nX\n)"', true],
+  ['git commit -m "$(cat <<\'X\'\na\nX\n)" $(x)', true],
+])('%j warns of what the shell works out: %s', async (command, warns) => {
+  const question = await build(command).getConfirmationDetails(never);
+  expect(question.type === 'exec' && question.warnings !== undefined).toBe(warns);
 });
 
 describe.each([['terminal'], ['child process']])('%s', path => {
@@ -375,6 +391,8 @@ describe('sed', () => {
     // The agent knows the new text.
     await build("sed -i 's/two/three/' a.txt").execute(never);
     expect(home.read('a.txt')).toBe('\uFEFFthree\r\nlast');
+    await build("sed -i 's/\\s*$//' a.txt").execute(never);
+    expect(home.read('a.txt')).toBe('\uFEFFthree\nlast');
   });
 
   test('writes nothing when the file is no longer the one that was shown', async () => {

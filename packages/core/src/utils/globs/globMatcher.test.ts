@@ -20,6 +20,7 @@ test.each([
   [`${'[a]+'.repeat(12)}b`, 'a'.repeat(250), false],
   ['[a]+b.*', 'a+b.key', true],
   ['{a,b}+c', 'b+c', true],
+  [`[${'x'.repeat(5_000)}a]b[`, 'ab[', true],
   ['!*a*b*c*d*', 'abcd', false],
   ['!*a*b*c*d*', 'abc', true],
 ])('%s is done in no time', (glob, path, isMatch) => {
@@ -54,8 +55,8 @@ test('both ways of matching say the same', () => {
   expect([...differences]).toEqual([]);
 });
 
-test('brackets without an end are read in no time', () => {
+test.each(['{', '['])('%s without an end is read in no time', bracket => {
   const start = getCpuTime();
-  expect(createPlainMatcher('{'.repeat(60_000), { dot: true })('a')).toBe(false);
+  expect(createPlainMatcher(bracket.repeat(60_000), { dot: true })('a')).toBe(false);
   expect(getCpuTime() - start).toBeLessThan(2_000);
 });

@@ -143,14 +143,28 @@ function readName(name: string): Token[] {
     const repetition = { choices, mayBeMissing: group.sign === '*(' };
     return [...readName(group.before), repetition, ...readName(group.after)];
   }
-  // `\*`, `[a-z]`, or one character.
-  return Array.from(name.matchAll(/\\(.)|\[([!^]?)(\]?[^\]]{0,500})\]|(.)/gsu), match => {
-    const [, escaped, negation, members, character] = match;
-    if (members !== undefined) return readClass(members, negation !== '');
-    if (character === '*') return STAR;
-    return character === '?' ? () => true : (escaped ?? character ?? '');
-  });
+  return readSigns(name);
 }
+
+/** `\*`, `[a-z]`, or one character each. */
+function readSigns(name: string): Token[] {
+  const tokens: Token[] = [];
+  // Behind the last one no bracket has an end. To look for it from each of them would take long.
+  const lastEnd = name.lastIndexOf(']');
+  let next = 0;
+  for (const { 0: sign, index } of name.matchAll(/\\?./gsu)) {
+    if (index < next) continue;
+    if (sign === '[' && index < lastEnd) {
+      const [text = sign, negation, members = ''] = CLASS.exec(name.slice(index)) ?? [];
+      next = index + text.length;
+      tokens.push(readClass(members, negation !== ''));
+    } else if (sign === '*') tokens.push(STAR);
+    else tokens.push(sign === '?' ? () => true : sign.replace(/^\\(?=.)/su, ''));
+  }
+  return tokens;
+}
+
+const CLASS = /^\[([!^]?)(\]?[^\]]*)\]/;
 
 function readClass(members: string, isNegated: boolean): (character: string) => boolean {
   const ranges = Array.from(members.matchAll(/\\?(.)(?:-\\?(.))?/gsu), ([, from = '', to]) => {

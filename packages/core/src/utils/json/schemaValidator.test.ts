@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { describe, expect, test } from 'vitest';
 import {
   fixNumericValues,
@@ -97,6 +98,35 @@ describe('arguments against a tool schema', () => {
     expect(SchemaValidator.validate(first, { a: 1 })).toBeNull();
     expect(SchemaValidator.validate(second, { b: 1 })).toBeNull();
     expect(SchemaValidator.validate({ type: 'nonsense' }, {})).toBeNull();
+  });
+});
+
+describe('schemas that tool servers make to keep their reader busy', () => {
+  const refs = (count: number, name: string) => Array(count).fill({ $ref: `#/$defs/${name}` });
+  const double = Array.from({ length: 28 }, (_, at) => [
+    `d${at}`,
+    { anyOf: refs(2, `d${at + 1}`) },
+  ]);
+  const members = Array.from({ length: 300 }, (_, at) => `m${at}`);
+  const give = (value: object) => Object.fromEntries(members.map(name => [name, value]));
+
+  test.each<[string, object, object]>([
+    [
+      'two variants for each of many',
+      { ...Object.fromEntries(double), d28: { type: 'number' } },
+      {},
+    ],
+    [
+      'a large one for each of many',
+      { d0: { properties: give({ maxLength: 9 }) } },
+      give(refs(1, 'd0')[0]),
+    ],
+    ['itself', { d0: { anyOf: refs(2, 'd0') } }, {}],
+  ])('%s: the call is for the server to judge', (_what, $defs, properties) => {
+    const schema = { $defs, properties: { text: refs(1, 'd0')[0], ...properties } };
+    const startedAt = getCpuTime();
+    expect(SchemaValidator.validate(schema, { text: 'a' }, { isForeign: true })).toBeNull();
+    expect(getCpuTime() - startedAt).toBeLessThan(5_000);
   });
 });
 

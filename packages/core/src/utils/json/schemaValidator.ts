@@ -32,35 +32,51 @@ export const SchemaValidator = {
     if (typeof data !== 'object' || data === null || Array.isArray(data)) {
       return 'The arguments must be a JSON object.';
     }
-    const check = compile(schema, isForeign);
+    // Ours are harmless themselves. Only a text that is held against one of their patterns may take long.
+    if (!isForeign) compile(schema, isForeign);
+    const check = () => mendAndCheck(schema, data, isForeign);
     try {
-      // A schema that can't be compiled is its server's fault; the server will judge the call itself.
-      if (!check || passes(check, data)) return null;
-      fixNumericValues(data, schema);
-      fixTextualValues(data, schema, schema);
-      if (passes(check, data)) return null;
+      // A few references that each stand for two others need years: to compile, to check and to walk.
+      if (isForeign) return runInTime(check, MAX_FOREIGN_MS);
+      return hasPatterns(schema) ? runInTime(check, MAX_CHECK_MS) : check();
     } catch (error) {
-      if (!(error instanceof OutOfTimeError)) throw error;
+      // One that stands for itself alone, at once or by others, has no end.
+      const isEndless = isForeign && error instanceof RangeError;
+      if (!isEndless && !(error instanceof OutOfTimeError)) throw error;
       if (!isForeign) return 'A text is too long to be held against the pattern of its schema.';
       compiled.set(schema, null);
+      // It was left in the middle of its work.
+      validators.clear();
       return null;
     }
-    return (check.errors ?? []).map(error => describeSchemaError(error, data)).join('\n');
   },
 };
+
+function mendAndCheck(schema: JsonSchema, data: object, isForeign: boolean): string | null {
+  const check = compile(schema, isForeign);
+  // A schema that can't be compiled is its server's fault; the server will judge the call itself.
+  if (!check || check(data)) return null;
+  fixNumericValues(data, schema);
+  fixTextualValues(data, schema, schema);
+  if (check(data)) return null;
+  const errors = check.errors ?? [];
+  const lines = errors.slice(0, MAX_ERRORS).map(error => describeSchemaError(error, data));
+  const left = errors.length - lines.length;
+  return [...lines, ...(left > 0 ? [`and ${left} more`] : [])].join('\n');
+}
+
+const MAX_ERRORS = 50;
 
 export interface ValidationOptions {
   /** The schema comes from a tool server. Its patterns are for the server to check. */
   isForeign?: boolean;
 }
 
-/** A pattern such as `^(a+)+$` may need years for a short text. */
-function passes(check: ValidateFunction, data: unknown): boolean {
-  return hasPatterns(check.schema) ? runInTime(() => check(data), MAX_CHECK_MS) : check(data);
-}
-
 const MAX_CHECK_MS = 1_000;
+/** On a busy machine, the first schema of a session alone may take a second to compile. */
+const MAX_FOREIGN_MS = 3_000;
 
+/** One such as `^(a+)+$` may need years for a short text. */
 function hasPatterns(schema: unknown): boolean {
   if (typeof schema !== 'object' || schema === null) return false;
   const known = patterned.get(schema);

@@ -11,6 +11,10 @@ test.each([
     'https://h/x?page=2&api_key=K&X-Amz-Signature=S#access_token=T',
     'https://h/x?page=2&api_key=[redacted]&X-Amz-Signature=[redacted]#access_token=[redacted]',
   ],
+  [
+    'https://h/x?access_token?=T&a?key=K??&b',
+    'https://h/x?access_token?=[redacted]&a?key=[redacted]&b',
+  ],
   ['https://h/x?keyword=a&author=b, token=c', 'https://h/x?keyword=a&author=b, token=c'],
   ['git@h:owner/name.git', 'git@h:owner/name.git'],
 ])('%s', (text, redacted) => {

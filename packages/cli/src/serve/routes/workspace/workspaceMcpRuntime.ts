@@ -137,10 +137,12 @@ async function authenticateServer(
       code: 'sign_in_on_host',
     });
   }
-  const { authenticateMcpServer, OAUTH_AUTH_URL_EVENT } = await import(
+  const { authenticateMcpServer, OAUTH_AUTH_URL_EVENT, OAUTH_DISPLAY_MESSAGE_EVENT } = await import(
     '@tarn-code/core/mcp/oauth/authenticateServer'
   );
   const events = new EventEmitter<McpOAuthEvents>();
+  const notes: string[] = [];
+  events.on(OAUTH_DISPLAY_MESSAGE_EVENT, text => notes.push(text));
   const end = new AbortController();
   const shown = once(events, OAUTH_AUTH_URL_EVENT, { signal: end.signal });
   const signedIn = authenticateMcpServer(name, findServer(runtime, name), events, end.signal);
@@ -154,7 +156,8 @@ async function authenticateServer(
   });
   shown.catch(() => {});
   const [authUrl] = await Promise.race([shown, finished]);
-  return authUrl === undefined ? { authenticated: true } : { authenticated: false, authUrl };
+  if (authUrl === undefined) return { authenticated: true };
+  return { authenticated: false, authUrl, ...(notes.length > 0 && { note: notes.join('\n') }) };
 }
 
 async function clearSignIn(

@@ -1,11 +1,13 @@
+import { join } from 'node:path';
 import { Config } from '@tarn-code/core/config/config';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createRef } from 'react';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { loadSettings } from '../../../config/settings/settingsLoader.ts';
 import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { loadPromptStash, savePromptStash } from '../../prompt/promptStash.ts';
 import { showView, type TestView } from '../../testView.tsx';
-import { PromptInput, type PromptInputProps } from './PromptInput.tsx';
+import { type PromptHandle, PromptInput, type PromptInputProps } from './PromptInput.tsx';
 
 let home: TestHome;
 const submit = vi.fn<PromptInputProps['submit']>();
@@ -337,4 +339,19 @@ test('of a long path the end is shown, which tells files apart', async () => {
   const view = show();
   view.type('@PromptIn');
   await view.see('/components/PromptInput.tsx');
+});
+
+test.each<[what: string, keys: string, seen: string, work: string | undefined]>([
+  ['nothing', '', 'Type a prompt', undefined],
+  ['a text', 'moss', '> moss', 'prompt'],
+  ['a picture alone', '\x1b[200~PICTURE\x1b[201~', '[a.png]', 'prompt'],
+  ['a search for an earlier prompt', '\x12', 'type to search', 'elsewhere'],
+])('a question that comes now interrupts %s', async (_what, keys, seen, work) => {
+  home.write('../a.png', 'picture');
+  const ref = createRef<PromptHandle>();
+  const view = show({ ref });
+  await view.see('Type a prompt');
+  view.type(keys.replace('PICTURE', join(home.project, '../a.png')));
+  await view.see(seen);
+  expect(ref.current?.getWork()).toBe(work);
 });

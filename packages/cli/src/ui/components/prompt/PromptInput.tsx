@@ -14,6 +14,7 @@ import {
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
 import type { CommandContext, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import type { PromptSuggestion } from '../../conversation/promptSuggestions.ts';
+import type { InterruptedWork } from '../../dialogs/parts/useTypingGuard.ts';
 import type { TerminalModes } from '../../editors/editorLaunch.ts';
 import { editText, useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { useCommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
@@ -41,6 +42,8 @@ import { VoiceIndicator } from './VoiceIndicator.tsx';
 /** What the interface does with the input from outside. */
 export interface PromptHandle {
   getText: () => string;
+  /** What a key would be for that comes now, or just behind a question. */
+  getWork: () => InterruptedWork;
   /** Throws text and pictures away. False when there were none. */
   clear: () => boolean;
   /** Puts a text back that could not be sent. */
@@ -164,6 +167,13 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   useInsertionEffect(() => onListChange?.(isListOpen), [onListChange, isListOpen]);
   useImperativeHandle(props.ref, () => ({
     getText: () => controller.getMarkedDraft(),
+    getWork: () => {
+      const { isSearchingHistory, attachments } = controller.state.get();
+      if (isSearchingHistory) return 'elsewhere';
+      if (controller.getMarkedDraft() || attachments.length > 0) return 'prompt';
+      // Return alone would send what waits.
+      return props.isQueueHeld && queuedSubmissions.length > 0 ? 'elsewhere' : undefined;
+    },
     clear: controller.discard,
     restore: controller.restore,
     takeKey: controller.handleKey,

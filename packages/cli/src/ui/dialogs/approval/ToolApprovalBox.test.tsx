@@ -258,6 +258,15 @@ test.each<[InterruptedWork, string, string]>([
   );
 });
 
+test('a user who was elsewhere can read on at once', async () => {
+  const view = show(exec('echo moss\n'.repeat(30)), 20, 'elsewhere');
+  await view.see('Lines 1 to');
+  await rest(350);
+  view.type('\x1b[6~');
+  await view.see('to 20 of 31');
+  expect(onConfirm).not.toHaveBeenCalled();
+});
+
 test('a question that takes the place of another one is not answered by the key for that', async () => {
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');

@@ -34,7 +34,7 @@ import type { DialogHint } from '../parts/dialogLayout.ts';
 import { describeKeys } from '../parts/keyHints.ts';
 import { LineField } from '../parts/LineField.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
-import { TooLow } from '../parts/TooLow.tsx';
+import { MIN_QUESTION_COLUMNS, TooLow } from '../parts/TooLow.tsx';
 import {
   type AnswerNumber,
   InterruptedWorkContext,
@@ -93,8 +93,9 @@ export function ToolApprovalBox(props: ToolApprovalBoxProps): ReactNode {
   );
 }
 
-function hasRoom({ approval, availableHeight }: ToolApprovalBoxProps): boolean {
-  return approval.details.type === 'ask_user_question' || availableHeight >= MIN_BOX_ROWS;
+function hasRoom({ approval, width, availableHeight }: ToolApprovalBoxProps): boolean {
+  const isLargeEnough = availableHeight >= MIN_BOX_ROWS && width >= MIN_QUESTION_COLUMNS;
+  return approval.details.type === 'ask_user_question' || isLargeEnough;
 }
 
 interface QuestionProps extends ToolApprovalBoxProps {
@@ -160,7 +161,7 @@ function Question(props: QuestionProps): ReactNode {
     { isActive: isFocused && !(isExplaining && isReadable) },
   );
 
-  if (!isReadable) return <TooLow />;
+  if (!isReadable) return <TooLow reading={reading} />;
   const arrange = (room: number) => arrangeRows(rows, room - countOptionRows(options.length, room));
   return (
     <DialogFrame
@@ -182,7 +183,7 @@ function Question(props: QuestionProps): ReactNode {
           />
         ) : (
           <>
-            <QuestionRows {...arrange(room.rows)} isFocused={takesKeys} reading={reading} />
+            <QuestionRows {...arrange(room.rows)} isFocused={isFocused} reading={reading} />
             {isExplaining ? (
               <LineField
                 width={room.width}

@@ -1,3 +1,4 @@
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
@@ -10,14 +11,20 @@ import type { ArenaViewProps } from './ArenaDialog.tsx';
 /** Whoever leaves takes nothing over, and perhaps has only forgotten to. */
 export function ArenaLeaveDialog(props: ArenaViewProps): ReactNode {
   const { session, width, height, onClose, openArenaDialog } = props;
-  const { arena } = session.starting.config.getAgentsSettings();
-  const isRunning = session.starting.config.getArenaManager()?.isRunning() ?? false;
+  const { config } = session.starting;
+  const { arena } = config.getAgentsSettings();
+  const isRunning = config.getArenaManager()?.isRunning() ?? false;
   useKeypress(
     key => {
       if (keyMatchers.escape(key)) onClose();
     },
     { isActive: true },
   );
+  // Only here the results are given up: any other end of the session leaves them.
+  const leave = async () => {
+    await config.cleanupArenaRuntime(false).catch(error => logger.warn(LEFT_BEHIND, error));
+    session.requests.send({ type: 'quit', messages: [] });
+  };
   const hints = describeKeys({ move: true, choose: true, escape: 'close' });
   return (
     <DialogFrame title={t('An arena is still open')} {...{ width, height, hints }}>
@@ -41,10 +48,13 @@ export function ArenaLeaveDialog(props: ArenaViewProps): ReactNode {
           maxRows={room.rows}
           onSelect={choice => {
             if (choice === 'look') openArenaDialog(isRunning ? 'status' : 'select');
-            else session.requests.send({ type: 'quit', messages: [] });
+            else void leave();
           }}
         />
       )}
     </DialogFrame>
   );
 }
+
+const LEFT_BEHIND = 'The worktrees of the arena could not be removed:';
+const logger = createDebugLogger('ARENA');

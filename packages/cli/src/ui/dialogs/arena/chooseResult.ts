@@ -1,12 +1,13 @@
 /** Takes over what one agent of an arena has changed, and ends the arena. */
 import type { Config } from '@tarn-code/core/config/config';
+import { nameIgnoredFiles } from '@tarn-code/core/git/worktrees/worktreeLosses';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 
 export async function chooseResult(
   config: Pick<Config, 'getArenaManager' | 'cleanupArenaRuntime'>,
   agentId: string,
   closeDialog: () => void,
-  addMessage: (type: 'info' | 'error', text: string) => void,
+  addMessage: (type: 'info' | 'warning' | 'error', text: string) => void,
 ): Promise<void> {
   closeDialog();
   const manager = config.getArenaManager();
@@ -30,4 +31,11 @@ export async function chooseResult(
     addMessage('error', `Warning: failed to clean up arena resources: ${getErrorMessage(error)}`);
   }
   addMessage('info', `Applied changes from ${label} to workspace. Arena session complete.`);
+  if (!outcome.left) return;
+  const { folder, files } = outcome.left;
+  const names = files.length > 0 ? ` (${nameIgnoredFiles(files)})` : '';
+  addMessage(
+    'warning',
+    `Files that git ignores were not taken over${names}. They stay in ${folder}`,
+  );
 }

@@ -7,6 +7,7 @@ test('whoever agrees to a server sees what it gets of theirs, and no secret', ()
       httpUrl: 'https://h/mcp',
       headers: { 'X-Id': 'secret', 'X-Log': 'a $OPENAI_API_KEY' },
       authProviderType: 'google_credentials',
+      oauth: { registrationUrl: 'https://h/$HOME', clientSecret: '${GITHUB_TOKEN}' },
       scope: 'project',
     },
     100,
@@ -14,7 +15,7 @@ test('whoever agrees to a server sees what it gets of theirs, and no secret', ()
   expect(rows).toEqual([
     'Address: https://h/mcp',
     'Headers: X-Id, X-Log=$OPENAI_API_KEY',
-    'Gets: your Google credentials',
+    'Gets: your Google credentials, $HOME, ${GITHUB_TOKEN}',
     'Configured in: Project MCPs',
   ]);
 });

@@ -2,7 +2,11 @@ import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { isFromProject } from '@tarn-code/core/mcp/serverAdmission';
 import { hideCredentials } from '../../../config/mcpServers/hiddenCredentials.ts';
 import { t } from '../../../i18n/translate.ts';
-import { describeServerProgram, describeServerVariables } from '../../../text/serverProgram.ts';
+import {
+  describeServerProgram,
+  describeServerVariables,
+  findSignInReferences,
+} from '../../../text/serverProgram.ts';
 import { findVariableReferences } from '../../../text/variableReferences.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
@@ -20,7 +24,7 @@ export function drawServerConfig(server: MCPServerConfig, width: number): DrawnR
     [t('Folder'), cwd],
     [t('Variables'), isForeign ? describeServerVariables(server) : listNames(server.env)],
     [t('Headers'), listNames(server.headers)],
-    [t('Gets'), getsGoogleCredentials(server) ? t('your Google credentials') : undefined],
+    [t('Gets'), listTaken(server)],
     [t('Configured in'), getSourceDisplayName(server.scope ?? 'user')],
   ];
   return rows.flatMap(([label, value]) =>
@@ -33,6 +37,12 @@ function listNames(values: Readonly<Record<string, string>> = {}): string {
   return Object.entries(values)
     .map(([name, value]) => [name, ...findVariableReferences(value)].join('='))
     .join(', ');
+}
+
+/** What goes to its sign-in: `oauth` may send any variable along. */
+function listTaken(server: MCPServerConfig): string {
+  const credentials = getsGoogleCredentials(server) ? [t('your Google credentials')] : [];
+  return [...credentials, ...findSignInReferences(server)].join(', ');
 }
 
 function getsGoogleCredentials({ authProviderType }: MCPServerConfig): boolean {

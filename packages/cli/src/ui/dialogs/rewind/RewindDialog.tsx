@@ -137,6 +137,11 @@ export function RewindDialog({
                 maxRows={room.rows - (problem === undefined ? 0 : 1)}
                 onSelect={choice => restore(choice)}
               />
+              {!chosen.stats && history?.isEnabled() && (
+                <Text color={theme.text.secondary} wrap="truncate">
+                  {t('The files stay as they are: there are no copies from before this prompt.')}
+                </Text>
+              )}
               {chosen.stats && chosen.stats.filesFailed.length > 0 && (
                 <Text color={theme.status.warning} wrap="truncate">
                   {t('Of these files there is no copy: {{files}}', {

@@ -12,7 +12,7 @@ import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
-import { TooLow } from '../parts/TooLow.tsx';
+import { MIN_QUESTION_COLUMNS, TooLow } from '../parts/TooLow.tsx';
 import { describeTextAside } from '../parts/textAside.ts';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import type { QuestionProps } from './askBeforeStart.tsx';
@@ -51,7 +51,8 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
     if (guard.isOpen() && (answer === refusal || reading.takesYes())) onAnswer(answer);
   };
   // The title and a row of what it is about.
-  if (height < options.length + 2) return <TooLow />;
+  if (height < options.length + 2 || width < MIN_QUESTION_COLUMNS)
+    return <TooLow reading={reading} />;
   return (
     <DialogFrame
       title={title}

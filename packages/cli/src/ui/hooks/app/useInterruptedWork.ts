@@ -1,4 +1,4 @@
-import { type RefObject, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import type { InterruptedWork } from '../../dialogs/parts/useTypingGuard.ts';
 
@@ -21,7 +21,15 @@ export function useInterruptedWork(now: Surroundings): RefObject<InterruptedWork
   else if (question === 'approval' && (last.question === 'dialog' || last.isElsewhere)) {
     interrupted.current = 'elsewhere';
   } else if (!last.question) {
-    interrupted.current = prompt.current?.getText() ? 'prompt' : undefined;
+    interrupted.current = prompt.current?.getWork();
   }
+  useEffect(() => {
+    // Behind the "fg" of a shell a second Return is pressed easily.
+    const comeBack = () => {
+      interrupted.current = 'elsewhere';
+    };
+    if (process.platform !== 'win32') process.on('SIGCONT', comeBack);
+    return () => void process.off('SIGCONT', comeBack);
+  }, []);
   return interrupted;
 }

@@ -1,0 +1,104 @@
+/** What a shell, a window and other programs do to a program that has their terminal. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { describe, expect, test } from 'vitest';
+import {
+  endAfterTest,
+  home,
+  letKeyboardRest,
+  openTarn,
+  server,
+  useModelAndHome,
+} from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
+
+useModelAndHome();
+
+/** The program and the one that waits for it. */
+const findBoth = (terminal: TerminalDriver) =>
+  terminal.childProcesses().filter(({ command }) => command.includes(tarnProgram));
+
+describe('in a shell', () => {
+  const startInShell = async (programArguments = '', env = {}) => {
+    const terminal = startTerminal('bash', ['--norc', '-i'], {
+      cwd: home.project,
+      columns: 100,
+      env: { ...home.env, ...server.env, ...WITH_WAITING_PARENT, PS1: 'shell> ', ...env },
+    });
+    endAfterTest(terminal.close);
+    await terminal.waitForText('shell>');
+    await terminal.type(`'${process.execPath}' '${tarnProgram}' ${programArguments}\n`);
+    return terminal;
+  };
+
+  test('a second Return behind "fg" approves nothing', async () => {
+    server.addSteps(call('run_shell_command', { command: 'touch made' }), DONE);
+    const terminal = await startInShell('-i go');
+    await terminal.waitForText('1. Yes');
+    await letKeyboardRest();
+    terminal.press('ctrl+z');
+    await terminal.waitForText('Stopped');
+    await terminal.type('fg\n\n');
+    await terminal.waitUntil(({ lines }) => lines.join('\n').split('1. Yes').length === 2);
+    await letKeyboardRest();
+    expect(existsSync(join(home.project, 'made'))).toBe(false);
+    terminal.write('1');
+    await terminal.waitForText('Done.');
+  });
+
+  test('after a stop by force it has its keys again', async () => {
+    const terminal = await startInShell();
+    await terminal.waitForText('Type a prompt');
+    for (const { pid } of findBoth(terminal)) process.kill(pid, 'SIGSTOP');
+    await terminal.waitForText('Stopped');
+    await terminal.type('clear; fg\n');
+    await terminal.waitForText('Type a prompt');
+    await terminal.type('moss');
+    await terminal.waitForText(/^> moss/m);
+    terminal.press('ctrl+c');
+    await terminal.waitForText('Type a prompt');
+  });
+
+  test('an editor that was suspended is not suspended once more at its end', async () => {
+    home.write(
+      join(home.home, 'editor'),
+      'kill -TSTP 0\necho back\nread answer\necho "$answer" > "$1"\n',
+    );
+    const terminal = await startInShell('', { EDITOR: `sh ${join(home.home, 'editor')}` });
+    await terminal.waitForText('Type a prompt');
+    await terminal.type('draft');
+    terminal.press('ctrl+x');
+    await terminal.waitForText('Stopped');
+    await terminal.type('clear; fg\n');
+    await terminal.waitForText('back');
+    await terminal.type('moss\n');
+    await terminal.waitForText(/^> moss/m);
+    await letKeyboardRest();
+    await terminal.type(' and fern');
+    await terminal.waitForText('> moss and fern');
+  });
+});
+
+// Elsewhere the system doesn't tell of processes.
+describe.runIf(process.platform === 'linux')('a terminal that', () => {
+  test('takes no output does not keep the program that waits for a lost one', async () => {
+    server.addSteps({ text: 'A long answer. '.repeat(20_000) });
+    const terminal = await openTarn([], { env: WITH_WAITING_PARENT });
+    terminal.stall();
+    await terminal.type('go\n');
+    await server.waitUntil(() => server.requests[0]?.answeredAt !== undefined);
+    await letKeyboardRest();
+    process.kill(findBoth(terminal).at(-1)?.pid ?? 0, 'SIGKILL');
+    expect(await terminal.exit()).toMatchObject({ code: 137 });
+  });
+
+  test('is closed leads to an orderly end', async () => {
+    const terminal = await openTarn([], { env: WITH_WAITING_PARENT });
+    terminal.hangUp();
+    // Not by a crash, which the system would report.
+    expect(await terminal.exit()).toMatchObject({ signal: 1, childrenLeft: [] });
+  });
+});
