@@ -73,11 +73,11 @@ export function fillsProtectedFile(line: string, cwd: string): boolean {
       ({ filePath = '', hasWildcards, isOutput, namedLike }) =>
         isAutoModeProtectedWritePath(filePath) ||
         findNames(namedLike).some(name => isAutoModeProtectedWritePath(`${filePath}/${name}`)) ||
-        (isOutput && hasWildcards && COMPUTED_NAME.test(filePath)),
+        (isOutput && hasWildcards && mayBecomeSteering(filePath)),
     );
 }
 
-const MAKING_LINKS = /\bln\b|\bcp\b.*\s-(?:\w*[ls]|-[ls])/s;
+const MAKING_LINKS = /\bln\b|^(?=(.*?\bcp\b))\1.*\s-(?:\w*[ls]|-[ls])/s;
 
 function findNames(filePath: string | undefined): string[] {
   if (filePath === undefined) return [];
@@ -89,7 +89,16 @@ function findNames(filePath: string | undefined): string[] {
  * The line may make `.profile` of it, and of `$(x)/config` the settings of git. With an ending such as `.log`, it is
  * nothing of that kind.
  */
-const COMPUTED_NAME = /\/(?:\*|\.[^/]*\*)[^/.]*$|\*[^/]*\/(?!.*\.(?:csv|html|log|out|tmp|txt)$)/;
+function mayBecomeSteering(filePath: string): boolean {
+  const slash = filePath.lastIndexOf('/');
+  const name = filePath.slice(slash + 1);
+  const star = name.lastIndexOf('*');
+  const isHidden = star >= 0 && /^[*.]/.test(name) && !name.slice(star).includes('.');
+  if (slash >= 0 && isHidden && !/^\*.*\./s.test(name)) return true;
+  return filePath.slice(0, slash + 1).includes('*') && !HARMLESS_ENDING.test(name);
+}
+
+const HARMLESS_ENDING = /\.(?:csv|html|log|out|tmp|txt)$/;
 
 /**
  * Who allowed `git log` or `cp` meant the project, and neither `~/.config/nvim/init.lua` nor another computer. Folders

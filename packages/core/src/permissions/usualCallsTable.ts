@@ -405,7 +405,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     // As for `make`, another target is another task, unless it is a file.
     ninja: {
       short: 'C:j:k:nv',
-      operands: /^(?!.*(?:clean|install))(?:all|tests?|check|.*[./].*)$/,
+      operands: /^(?!.*(?:clean|install))(?:all|tests?|check|[^./]*[./].*)$/,
     },
     pdflatex: {
       words: /^--?(?:interaction=\w+|halt-on-error|file-line-error|synctex=\d|draftmode)$/,
@@ -549,7 +549,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'f:qt:',
       long: 'build-arg= file= label= load no-cache platform= progress= pull quiet tag= target=',
       // Without a value, an argument takes that of the environment. The folder may be an address.
-      unusual: /:\/\/| (?:\S+@\S+:|github\.com\/)| --build-arg[ =](?!\w+=)/,
+      unusual: /:\/\/| (?:\S[^\s@]*@\S+:|github\.com\/)| --build-arg[ =](?!\w+=)/,
       obeysInput: true,
     },
     'docker compose build': { short: 'q', long: 'no-cache progress= pull quiet' },

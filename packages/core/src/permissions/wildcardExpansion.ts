@@ -62,7 +62,7 @@ function findNames(folder: string, segment: string): string[] {
 function createNameTest(pattern: string): (name: string) => boolean {
   const options = { nonegate: true, windows: false };
   const matches = createGlobMatcher(pattern, options);
-  const mayMatch = createGlobMatcher(pattern.replace(/\[.*\]|\?/gs, '*'), options);
+  const mayMatch = createGlobMatcher(pattern.replace(/\[(?<=^[^[]*\[).*\]|\?/gs, '*'), options);
   return name => matches(name) || (/[[\]]|[^\0-\x7f]/.test(name) && mayMatch(name));
 }
 

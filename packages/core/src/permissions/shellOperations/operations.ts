@@ -112,8 +112,8 @@ function simplifyName(name: string): string {
   if (!/[*?[]/.test(name)) return name;
   const sets = hasPlainSets(name) ? name : name.replace(/\[(?:.*\])?/s, '*');
   // Groups such as `@(a|b)` are what they look like only where the shell has been told so.
-  const groups = sets.replace(/[@!+?*]?\(.*\)|[(){|}]+/gs, '*');
-  return groups.replace(/\[(?:[!^]|[^\]]*-)[^\]]*\]/g, '?');
+  const groups = sets.replace(/[@!+?*]?\((?<=^[^(]*\().*\)|[(){|}]+/gs, '*');
+  return groups.replace(/\[[^\]]*(?:\]|$)/g, set => (/^\[(?:[!^]|.*-)/s.test(set) ? '?' : set));
 }
 
 function describeListed(

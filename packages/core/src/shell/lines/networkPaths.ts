@@ -34,6 +34,6 @@ function readPattern(path: string): string {
   const [, top = '', rest = ''] =
     /^\/+([^/*?[]*[*?[][^/]*)(\/.*)$/s.exec(posix.normalize(path)) ?? [];
   // Without its quotes, a set may look like another one.
-  const pattern = top.replace(/\[.*\]/s, '*');
+  const pattern = top.replace(/\[(?<=^[^[]*\[).*\]/s, '*');
   return top && createGlobMatcher(pattern)('net') ? `/net${rest}` : path;
 }

@@ -394,7 +394,7 @@ test.skipIf(process.platform !== 'linux')(
 );
 
 test('for a path that is longer than the system allows, no folder is made', async () => {
-  const file = `new/${'a/'.repeat(3_000)}b`;
+  const file = `new/${'aaaa/'.repeat(1_000)}b`;
   const call = new WriteFileTool(config).build({ file_path: file, content: 'x' });
   await expect(call.execute(new AbortController().signal)).rejects.toThrow('ENAMETOOLONG');
   expect(existsSync(at('new'))).toBe(false);
