@@ -465,7 +465,7 @@ describe.runIf(process.platform === 'linux').concurrent('a child that does not r
     });
   /** From then on the terminal makes a signal of Ctrl+C. */
   const untilNoticed = ({ output }: TerminalDriver) =>
-    vi.waitFor(() => expect(output().includes('\x1b[=0;1u')).toBe(true));
+    expect.poll(() => output().includes('\x1b[=0;1u')).toBe(true);
 
   test('ends when Ctrl+C is pressed on and on, and its session goes on', () =>
     withHeldUp(['-i', 'What grows here?'], async ({ terminal, home, model }) => {

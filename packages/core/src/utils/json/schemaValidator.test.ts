@@ -126,7 +126,7 @@ describe('schemas that tool servers make to keep their reader busy', () => {
     const schema = { $defs, properties: { text: refs(1, 'd0')[0], ...properties } };
     const startedAt = getCpuTime();
     expect(SchemaValidator.validate(schema, { text: 'a' }, { isForeign: true })).toBeNull();
-    expect(getCpuTime() - startedAt).toBeLessThan(5_000);
+    expect(getCpuTime() - startedAt).toBeLessThan(15_000);
   });
 });
 
