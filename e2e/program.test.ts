@@ -496,8 +496,9 @@ describe.runIf(process.platform === 'linux').concurrent('a child that does not r
 
   test.each(['SIGTERM', 'SIGHUP', 'SIGKILL'] as const)('ends after %s for its parent', signal =>
     withHeldUp(['-i', 'What grows here?'], async ({ terminal }) => {
-      // The guard of both comes when the interface has started.
       await untilNoticed(terminal);
+      // The guard of both, which no list of this program shows, comes three seconds after the start.
+      await new Promise(resolve => setTimeout(resolve, 2_500));
       terminal.kill(signal);
       await vi.waitFor(() => expect(terminal.childProcesses()).toEqual([]), 60_000);
     }),
