@@ -1,6 +1,7 @@
 #!/usr/bin/env node
 // The published `index.js`: settles what the whole program depends on, then starts it. That may be a
 // newer version, which an update has put beside this one.
+import './heapOption.ts';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';

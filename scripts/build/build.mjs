@@ -18,7 +18,6 @@ import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
-import { bundleToolkit } from './nativeToolkit.mjs';
 import { listSources, makeProgramFiles } from './programFiles.mjs';
 import {
   listShippedTexts,
@@ -49,7 +48,6 @@ export const buildFiles = [
   'scripts/build/entryPoints.mjs',
   'scripts/build/helpIndex.mjs',
   'scripts/build/lazyLibraries.mjs',
-  'scripts/build/nativeToolkit.mjs',
   'scripts/build/programFiles.mjs',
   'scripts/build/shippedTexts.mjs',
   'scripts/build/startSources.json',
@@ -80,7 +78,7 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [types, start, threads, browser, importable, toolkit, shell, { chunks, libraries: lazy }] =
+  const [types, start, threads, browser, importable, shell, { chunks, libraries: lazy }] =
     await Promise.all([
       declareClient(packageFolder),
       build({
@@ -99,7 +97,6 @@ export async function buildWhenNeeded() {
         external: [],
         outExtension: { '.js': '.mjs' },
       }),
-      bundleToolkit(common),
       buildWebShell({ ...common, ...forBrowsers }),
       buildChunks({ ...common, entryPoints: program }),
     ]);
@@ -114,7 +111,6 @@ export async function buildWhenNeeded() {
     ...browser.outputFiles,
     ...importable.outputFiles,
     ...types.outputs,
-    ...toolkit.outputFiles,
     ...shell.outputFiles,
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
@@ -126,9 +122,7 @@ export async function buildWhenNeeded() {
   copyRipgrep();
   copyToolkitFiles();
 
-  const metafiles = [start, threads, browser, importable, toolkit, chunks].map(
-    ({ metafile }) => metafile,
-  );
+  const metafiles = [start, threads, browser, importable, chunks].map(({ metafile }) => metafile);
   const inputs = [...metafiles, ...shell.metafiles].flatMap(filesBehind);
   const sources = texts.map(({ source }) => source);
   const files = [
@@ -165,6 +159,8 @@ export async function buildChunks(options) {
   const lazyLibraries = await bundleLazyLibraries(join(options.outdir, 'dist'));
   const chunks = await build({
     ...options,
+    // The second interface's toolkit is bundled, too. Only the files that it reads by path stay in its package.
+    external: options.external.filter(name => name !== '@opentui/core'),
     splitting: true,
     chunkNames: 'dist/[name]-[hash]',
     banner: {},

@@ -46,15 +46,32 @@ interface ProgramFile {
   isFirst: boolean;
 }
 
-// The parsers of the HTTP client and of shell commands are WebAssembly. V8 begins to optimise the first one after
-// an answer, and a program that is done by then has to wait a whole tenth of a second for that before it may end.
-// The other one costs more than a second of the processor, which few sessions get back. Each turn of a loop takes as
-// much of the budget as its function is long, and that of the grammar is so long that 100 MB are gone after a few
-// commands. Set later, the option would make everything worthless that was kept.
-setFlagsFromString('--wasm-tiering-budget=2000000000');
-// So does much of the code that runs only while the program starts. Optimised later, it costs an eighth
-// less in all. Newer versions of V8 decide in another way, and know no such option.
-if (process.versions.v8.startsWith('11.')) setFlagsFromString('--interrupt-budget=1000000');
+const V8_VERSION = Number.parseInt(process.versions.v8, 10);
+/** Options of V8 that would make everything worthless that was kept, if they were set later. */
+const OPTIONS = [
+  // The parsers of the HTTP client and of shell commands are WebAssembly. V8 begins to optimise the first one after
+  // an answer, and a program that is done by then has to wait a whole tenth of a second for that before it may end.
+  // The other one costs more than a second of the processor, which few sessions get back. Each turn of a loop takes
+  // as much of the budget as its function is long, and that of the grammar is so long that 100 MB are gone after a
+  // few commands.
+  {
+    name: '--wasm-tiering-budget',
+    ours: 2_000_000_000,
+    usual: V8_VERSION < 13 ? 1_800_000 : 13_000_000,
+  },
+  // So does much of the code that runs only while the program starts. Optimised later, it costs an eighth
+  // less in all. Newer versions of V8 decide in another way, and know no such option.
+  ...(V8_VERSION === 11 ? [{ name: '--interrupt-budget', ours: 1_000_000, usual: 67_584 }] : []),
+];
+setOptions('ours');
+
+/**
+ * Node.js brings its own modules in compiled form, which V8 takes only while its options are the usual ones. Where
+ * they are others than here, these modules load as before, only slower.
+ */
+function setOptions(kind: 'ours' | 'usual'): void {
+  for (const option of OPTIONS) setFlagsFromString(`${option.name}=${option[kind]}`);
+}
 
 const folder = join(dirname(fileURLToPath(import.meta.url)), 'dist');
 const programPath = join(folder, 'cli.js');
@@ -70,7 +87,7 @@ const modules = new Map<string, { exports: object }>();
 /** Runs a chunk, unless that has happened, and gives what it exports. Its name is "#file/chunk". */
 export function loadChunk(name: string): unknown {
   if (name.startsWith(LATER)) return requireLater(name.slice(LATER.length));
-  if (!name.startsWith('#')) return requireOther(name);
+  if (!name.startsWith('#')) return loadOther(name);
   const module = findModule(name);
   const { exports } = module;
   if (!unused.has(exports)) return exports;
@@ -96,6 +113,21 @@ export function loadChunk(name: string): unknown {
   }
   return module.exports;
 }
+
+/** A module of Node.js or a library with native code. */
+function loadOther(name: string): unknown {
+  if (!others.has(name)) {
+    setOptions('usual');
+    try {
+      others.set(name, requireOther(name));
+    } finally {
+      setOptions('ours');
+    }
+  }
+  return others.get(name);
+}
+
+const others = new Map<string, unknown>();
 
 function findModule(name: string): { exports: object } {
   const known = modules.get(name);
@@ -172,7 +204,9 @@ function readProgramFile(name: string): ProgramFile {
 }
 
 function getPath(name: string): string {
-  const isShared = /^(?:basics|commands|engine|interface|telemetry)(?:Rest|Work)?\d*$/.test(name);
+  const isShared = /^(?:basics|commands|engine|interface|native|telemetry)(?:Rest|Work)?\d*$/.test(
+    name,
+  );
   return join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
 }
 
@@ -347,7 +381,6 @@ function isWritable(path: string): boolean {
 function removeOld(): void {
   for (const name of readdirSync(keptFolder())) {
     const path = join(keptFolder(), name);
-    // Node.js keeps a folder of its own there, for the toolkit of the second interface.
     const isOld = Date.now() - statSync(path).mtimeMs > MONTH_MS;
     if (isOld) rmSync(path, { recursive: true, force: true });
   }

@@ -16,11 +16,6 @@ export const workers = {
     'packages/core/src/scheduling/autonomousTick.ts',
 };
 
-/** The toolkit of the second interface, which only that one loads. */
-export const toolkits = {
-  'dist/nativeToolkit': 'packages/cli/src/ui/nativeTui/renderer/toolkit.ts',
-};
-
 /** Scripts of pages, for browsers. */
 export const pages = {
   'dist/exportPage': 'packages/cli/src/export/renderer/exportPage.ts',

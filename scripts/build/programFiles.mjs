@@ -212,13 +212,15 @@ const COMMANDS = 'commands';
 const ENGINE = 'engine';
 const INTERFACE = 'interface';
 const TELEMETRY = 'telemetry';
+/** The second interface with its toolkit. */
+const NATIVE = 'native';
 /** What no start needs of them: half of all that there is. */
 const REST = { [ENGINE]: 'engineRest', [INTERFACE]: 'interfaceRest' };
 /** What a single answer does without: the tools, and what an interface asks of the engine. */
 const WORK = 'engineWork';
 
 /** Their names differ from build to build. */
-const SHARED = /^(?:basics|commands|engine|interface|telemetry)(?:Rest|Work)?\d*$/;
+const SHARED = /^(?:basics|commands|engine|interface|native|telemetry)(?:Rest|Work)?\d*$/;
 
 /**
  * They are read into the same memory one after the other. New memory for all of the engine at once would cost a
@@ -246,6 +248,7 @@ const STARTING = [
 export const startRecord = join(projectRoot, 'scripts', 'build', 'startSources.json');
 
 const LARGE_BYTES = 64 * 1024;
+const OF_NATIVE = /\/@opentui\/|\/ui\/nativeTui\//;
 
 /**
  * The sources of each chunk, by its name.
@@ -315,6 +318,7 @@ function chooseFiles(metafile) {
     const isLibrary = Object.keys(inputs).every(source => source.includes('node_modules/'));
     if (starting.has(path)) return START;
     const inPart = (/** @type {keyof typeof REST} */ file) => (early.has(path) ? file : REST[file]);
+    if (Object.keys(inputs).some(source => OF_NATIVE.test(source))) return NATIVE;
     if (draws(path)) return inPart(INTERFACE);
     const isLarge = bytes > LARGE_BYTES;
     // Most users have no collector, so this is kept apart, also where files of ours belong to it.

@@ -72,6 +72,47 @@ export const trims = [
     changes: [['await loadYoga()', '(engine => (loadYoga(engine), engine))({})']],
   },
   {
+    library: '@opentui/react',
+    what: 'the tools of its makers',
+    why: 'it would wait for them while it loads',
+    heldBy: 'e2e/native-interface.test.ts',
+    files: /^chunk-\w+\.js$/,
+    changes: [['process.env["DEV"] === "true"', 'false']],
+  },
+  {
+    library: '@opentui/core',
+    what: 'the waiting for its native library',
+    why: 'scripts that load each other can not wait for it',
+    heldBy: 'e2e/native-interface.test.ts',
+    files: /^chunk-node-\w+\.js$/,
+    changes: [
+      ['= await loadBackend2()', '= createNodeBackend2(process.getBuiltinModule("node:ffi"))'],
+      [
+        '= await resolveNativeLibraryPath()',
+        '= resolveAssetRootPath(getNativeAssetDescriptor(getCurrentNodeAssetTarget()).key)',
+      ],
+    ],
+  },
+  {
+    library: '@opentui/core',
+    what: 'the search for functions of that library that are never called',
+    why: 'of hundreds a session calls some dozens; a tenth of the way to the first frame',
+    heldBy: 'e2e/native-interface.test.ts',
+    files: /^chunk-node-\w+\.js$/,
+    changes: [
+      [
+        'const { lib, functions } = nodeFfi.dlopen(toNodeLibraryPath(path), normalizeNodeDefinitions(symbols));',
+        'const lib = new nodeFfi.DynamicLibrary(toNodeLibraryPath(path));',
+      ],
+      [
+        'symbols: wrapNodeSymbols(functions, symbols)',
+        `symbols: linkOnUse(symbols, (name, definition) =>
+          wrapNodeSymbol(lib.getFunction(name, normalizeNodeDefinition(definition)), definition))`,
+      ],
+    ],
+    helpers: [linkOnUse],
+  },
+  {
     library: 'ink',
     what: 'the tools of its makers',
     why: 'it would wait for them while it loads, too',
@@ -268,6 +309,25 @@ function writeRow(lastRows, cells, index, write) {
   // Entries that are printed for good may have any number of rows, and don't come again.
   if (index < 100) lastRows[index] = { cells, text };
   return text;
+}
+
+/**
+ * Gives an object with a function of each name, which is made when it is first asked for.
+ *
+ * @param {Record<string, object>} definitions
+ * @param {(name: string, definition: object) => Function} link
+ */
+function linkOnUse(definitions, link) {
+  const symbols = {};
+  for (const [name, definition] of Object.entries(definitions)) {
+    const get = () => {
+      const value = link(name, definition);
+      Object.defineProperty(symbols, name, { value });
+      return value;
+    };
+    Object.defineProperty(symbols, name, { get, enumerable: true, configurable: true });
+  }
+  return symbols;
 }
 
 /**

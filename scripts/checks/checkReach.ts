@@ -8,7 +8,6 @@ import {
   libraries,
   pages,
   replacedLibraries,
-  toolkits,
   webShell,
   webShellBoot,
   workers,
@@ -32,7 +31,6 @@ const OF_TESTS = /\.test\.tsx?$|\.corpus\.ts$|\/test[A-Z]\w*\.tsx?$|^packages\/t
 const entries = [
   bootstrap,
   workers,
-  toolkits,
   pages,
   webShell,
   webShellBoot,

@@ -66,12 +66,13 @@ export function getSettingsSchema(): SettingsTable {
 export function flattenSchema(
   schema: SettingsTable,
   prefix = '',
+  // Every start makes it, and V8 is slow at adding hundreds of keys to a usual object.
+  flat: Record<string, SettingDefinition> = Object.create(null),
 ): Record<string, SettingDefinition> {
-  const flat: Record<string, SettingDefinition> = {};
   for (const [name, definition] of Object.entries(schema)) {
     const key = prefix === '' ? name : `${prefix}.${name}`;
     flat[key] = { ...definition, key };
-    if (definition.properties) Object.assign(flat, flattenSchema(definition.properties, key));
+    if (definition.properties) flattenSchema(definition.properties, key, flat);
   }
   return flat;
 }

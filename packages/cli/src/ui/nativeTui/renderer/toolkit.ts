@@ -1,10 +1,7 @@
 import { CliRenderer, RGBA, resolveRenderLib } from '@opentui/core';
 import { createRoot, flushSync } from '@opentui/react';
 
-/**
- * All that is used of the second toolkit. The build makes a file of its own from it, which only this
- * interface loads.
- */
+/** All that is used of the second toolkit. Loading it takes a Node.js that can call native functions. */
 export const toolkit = { CliRenderer, RGBA, createRoot, flushSync, allocateLink };
 
 const links = new Map<string, number>();
