@@ -3,6 +3,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { writeToTerminal } from './consolePatch.ts';
 import { afterReading } from './queryLimit.ts';
+import { askForAttributes, FIRST_ANSWER_LIMIT_MS, hasAttributes } from './shownOutput.ts';
 
 export const KITTY_KEYBOARD_PUSH = '\x1b[>1u';
 export const KITTY_KEYBOARD_POP = '\x1b[<u';
@@ -10,8 +11,6 @@ export const KITTY_KEYBOARD_POP = '\x1b[<u';
 const REPORT_LATIN_KEYS = '\x1b[=4;2u';
 
 const QUERY_LIMIT_MS = 200;
-/** A terminal behind a slow connection answers long after nobody waits for it any more. */
-const LAST_ANSWER_LIMIT_MS = 2000;
 
 let detection: Promise<void> | undefined;
 let protocolSupported = false;
@@ -70,13 +69,13 @@ function askTerminal(stdin: NodeJS.ReadStream): Promise<boolean> {
       const look = (data: Buffer | string) => {
         received += data.toString('latin1');
         if (/\x1b\[\?\d+u/.test(received)) resolve(true);
-        if (/\x1b\[\?[\d;]*c/.test(received)) stop();
+        if (hasAttributes(received)) stop();
       };
       const stopWaiting = afterReading(QUERY_LIMIT_MS, () => resolve(false));
-      const stopLooking = afterReading(LAST_ANSWER_LIMIT_MS, stop);
+      const stopLooking = afterReading(FIRST_ANSWER_LIMIT_MS, stop);
       stdin.on('data', look);
     });
-    writeToTerminal('\x1b[?u\x1b[c');
+    askForAttributes('\x1b[?u');
   });
 }
 
