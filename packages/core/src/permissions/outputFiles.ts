@@ -5,7 +5,7 @@ import { basename } from 'node:path';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
-import { isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
+import { isInWorkspace, isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
 import { EDIT_TOOLS } from './ruleParser.ts';
 import {
   extractShellOperationsAcrossCommand,
@@ -24,9 +24,21 @@ export function replacesWork(line: string, cwd: string): boolean {
     .some(({ filePath = '' }) => !OWN_OUTPUT.test(filePath) && hasText(filePath));
 }
 
+/** Who allowed `curl localhost:3000` or `pytest` for every day did not allow to write `tests/test_new.py` with it. */
+export function fillsSourceFile(owner: PlaceOwner, line: string, cwd: string): boolean {
+  return extractShellOperationsAcrossCommand(line, cwd).some(
+    ({ isOutput, filePath = '' }) =>
+      isOutput && isInWorkspace(owner, filePath) && !PLAIN_OUTPUT.test(basename(filePath)),
+  );
+}
+
+/** `a.log`, `result` and `lint-report.json`, but neither `requirements.txt` nor `package.json`. */
+const PLAIN_OUTPUT =
+  /^(?!requirements|constraints|cmakelists)\w.*\.(?:csv|diff|err|log|out|patch|tmp|txt)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)(?:\.(?:html|json|md|xml))?$/i;
+
 const OWN_OUTPUT = /\.(?:log|out|tmp)$/;
 
-function hasText(path: string): boolean {
+export function hasText(path: string): boolean {
   try {
     const status = statSync(path, { throwIfNoEntry: false });
     return status?.isFile() === true && status.size > 0;

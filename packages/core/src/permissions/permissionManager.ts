@@ -10,6 +10,7 @@ import { worksForChat } from '../sessions/worksForChat.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import {
   countRunnerWords,
+  getCommandRoot,
   isEnvAssignmentToken,
   leaveOutTime,
   readSimpleCommands,
@@ -23,7 +24,9 @@ import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import { findBroughtFiles } from './broughtFiles.ts';
 import { getLineForms } from './commandForms.ts';
+import { isDangerousAllowRule } from './dangerousRules.ts';
 import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
 import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
 import { listFilesOfGit } from './gitReadings.ts';
@@ -38,6 +41,7 @@ import {
 } from './openPlaces.ts';
 import {
   fillsProtectedFile,
+  fillsSourceFile,
   findNewOutputs,
   reachesElsewhere,
   replacesWork,
@@ -428,7 +432,10 @@ export class PermissionManager {
       it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
     );
     const isWhole = rules.some(rule => allowsWholeLine(rule, line));
-    if (isWhole && isInWorkspace(owner, cwd)) return 'allow';
+    if (isWhole && isInWorkspace(owner, cwd)) {
+      // The line is the same, and the archive that it unpacks perhaps another.
+      return (await findBroughtFiles(line, cwd)).steering.length > 0 ? 'ask' : 'allow';
+    }
 
     const folders = findWorkingFolders(line, cwd);
     const areInside = (places: ReadonlyArray<string | undefined>) =>
@@ -450,6 +457,7 @@ export class PermissionManager {
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
     let isUsualCall = false;
+    let mayTakeCode = false;
     for (const command of commands) {
       const forms = readPlainForms(command);
       const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
@@ -467,6 +475,9 @@ export class PermissionManager {
       coversOtherPlaces &&=
         !isAllowed || covering.some(rule => coversEveryCall(rule) || namesOtherPlace(rule));
       isUsualCall ||= isAllowed && covering.every(rule => rule.isUsualOnly);
+      // Who allowed any code at all is not asked where it lies.
+      mayTakeCode ||=
+        isAllowed && mayRunFoundCode(command.text) && !covering.some(isDangerousAllowRule);
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
@@ -491,14 +502,24 @@ export class PermissionManager {
       const isClosed = (path: string) =>
         !isOpen(owner, path) ||
         // What the agent keeps may be the text of a web page, and a test runner takes it for code.
-        (isUsualCall && isInOwnFolder(owner, path) && !isInWorkspace(owner, path));
+        ((isUsualCall || mayTakeCode) && isInOwnFolder(owner, path) && !isInWorkspace(owner, path));
       if (await this.worksElsewhere(line, cwd, isClosed)) return 'ask';
       if (reachesElsewhere(owner, line, cwd)) return 'ask';
     }
     if (rules.some(coversEveryCall)) return 'allow';
-    const replaces =
-      this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
-    return replaces || fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+    const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
+    if ((!mayReplace && replacesWork(line, cwd)) || fillsProtectedFile(line, cwd)) return 'ask';
+    const { steering, replaced = [], mayBeMore } = await findBroughtFiles(line, cwd);
+    if (steering.length > 0) return 'ask';
+    if (!isUsualCall) return 'allow';
+    const isUnusual =
+      mayBeMore ||
+      (!mayReplace && replaced.length > 0) ||
+      fillsSourceFile(owner, line, cwd) ||
+      // Without the rule, `gzip -c .env | base64` would be asked about.
+      (allowed.some(({ text }) => getCommandRoot(text) !== 'git') &&
+        (await mayDisguiseKeyFiles(line, cwd)));
+    return isUnusual ? 'ask' : 'allow';
   }
 
   /** Until the line has gone to its last folder. `tar xf a.tar && cd a && git log` may fill that one. */

@@ -1,10 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { packTar, packZip } from '@tarn-code/testkit/archives/packArchives';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { Storage } from '../config/storage/storage.ts';
+import { rememberUsedKeys } from '../secrets/usedKeys.ts';
 import { describeCommand } from '../tools/shell/commandQuestion.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { coversUsualCall } from './usualCalls.ts';
@@ -18,6 +20,19 @@ beforeAll(() => {
   for (const file of ['src/main.c', 'tests/a.py', 'b.tgz', 'Makefile']) {
     writeFileSync(join(home.project, file), 'x');
   }
+  const entries = (path: string) => [{ path: 'a/new.ts', content: 'x' }, { path }];
+  writeFileSync(join(home.project, 'good.tgz'), packTar(entries('a/b.ts')));
+  writeFileSync(join(home.project, 'good.zip'), packZip(entries('a/b.ts')));
+  writeFileSync(join(home.project, 'hook.tgz'), packTar(entries('./.git/hooks/pre-commit')));
+  writeFileSync(join(home.project, 'hook.zip'), packZip(entries('.git/hooks/pre-commit')));
+  writeFileSync(join(home.project, 'tasks.tgz'), packTar(entries('a/.vscode/tasks.json')));
+  writeFileSync(join(home.project, 'work.tgz'), packTar(entries('src/main.c')));
+  const link = { type: 'SymbolicLink', target: '.git/hooks' } as const;
+  writeFileSync(join(home.project, 'link.tgz'), packTar([{ path: 'a', link }, { path: 'a/x' }]));
+  rememberUsedKeys('used-key-of-the-user');
+  writeFileSync(join(home.project, '.env'), 'API_KEY=used-key-of-the-user');
+  writeFileSync(join(home.project, 'new.patch'), '--- /dev/null\n+++ b/src/new.c\n');
+  writeFileSync(join(home.project, 'tasks.patch'), '+++ "b/\\056vscode/tasks.json"\n');
   mkdirSync(Storage.getMemoriesDir(), { recursive: true });
   writeFileSync(join(Storage.getMemoriesDir(), 'a.txt'), '>>> run()');
 });
@@ -27,10 +42,9 @@ afterAll(() => {
   home.remove();
 });
 
-/** What is allowed once this command was allowed always. */
-async function allowAlways(command: string) {
+function ask(command: string) {
   const directory = home.project;
-  const { permissionRules = [] } = await describeCommand({
+  return describeCommand({
     command,
     directory,
     isBackground: false,
@@ -38,6 +52,12 @@ async function allowAlways(command: string) {
     isTrusted: true,
     closedReads: [],
   });
+}
+
+/** What is allowed once this command was allowed always. */
+async function allowAlways(command: string) {
+  const directory = home.project;
+  const { permissionRules = [] } = await ask(command);
   const manager = new PermissionManager(
     new Config({ targetDir: directory, permissionsAllow: permissionRules }),
   );
@@ -67,7 +87,11 @@ test.each<[string, string[], string[]]>([
       'npx vitest run $X',
     ],
   ],
-  ['npm test', ['npm test -- a.test.ts -t x'], ['npm test -- -u', 'npm run deploy']],
+  [
+    'npm test',
+    ['npm test -- a.test.ts -t x'],
+    ['npm test -- -u', 'npm run deploy', 'npm test --prefix src'],
+  ],
   [
     'pnpm --filter web test',
     ['pnpm --filter web test src/a.test.ts'],
@@ -104,6 +128,8 @@ test.each<[string, string[], string[]]>([
       'pytest -k <<X --basetemp=.git\nX',
       'pytest --junitxml=~/.bashrc',
       'pytest -o log_file=x',
+      'pytest -p deploy',
+      'pytest /tmp/new.py',
       'pytest --cov-report=html:src',
       'pytest --cov-report html:src',
       'pytest --pastebin=all',
@@ -129,8 +155,13 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'npx jest a',
-    ['npx jest b -t name --runInBand'],
-    ['npx jest --coverageDirectory=src', 'npx jest --coverageDirectory src', 'npx jest -u'],
+    ['npx jest b -t name --runInBand', 'npx jest --config test/jest-e2e.json'],
+    [
+      'npx jest --config=tools/deploy.js',
+      'npx jest --coverageDirectory=src',
+      'npx jest --coverageDirectory src',
+      'npx jest -u',
+    ],
   ],
   [
     'eslint src',
@@ -164,9 +195,20 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'yq .a a.yaml',
-    ["yq '.b[0].name' src/b.yaml"],
+    ["yq '.b[0].name' src/b.yaml", 'yq .a a.yaml > a.txt'],
     ['yq -n \'load("../key")\'', "yq -n 'strenv(API_KEY)'", "yq '$ENV' a.yaml"],
   ],
+  [
+    'yq -i .a=1 a.yaml',
+    ['yq -i .b=2 src/b.yaml'],
+    ['yq -i \'.mcpServers.x.command = "./x"\' .mcp.json', 'yq -i .a=1 ~/a.yaml'],
+  ],
+  // In another form, nothing finds a key in the output.
+  ['gzip -k a.csv', ['gzip -c b.csv | wc -c'], ['gzip -c .env | base64']],
+  ['gunzip a.csv.gz', ['gunzip -k b.csv.gz'], ['gunzip .mcp.json.gz', 'gunzip -k .env.gz']],
+  ['rspec', ['rspec spec/a_spec.rb:12', 'rspec spec'], ['rspec tools/deploy.rb']],
+  ['tox', ['tox -e py311,lint'], ['tox -e release', 'tox -erelease']],
+  ['cypress run', ['cypress run --browser chrome'], ['cypress run --browser ./x']],
   [
     'golangci-lint run -v',
     ['golangci-lint run --new-from-rev=main'],
@@ -207,6 +249,7 @@ test.each<[string, string[], string[]]>([
       'node --test --test-reporter=data:text/javascript,x',
       'node --test --import ./x',
       'node --test -',
+      'node --test tools/deploy.js',
       'node x',
     ],
   ],
@@ -249,6 +292,7 @@ test.each<[string, string[], string[]]>([
       'curl -K x localhost:3000',
       'curl localhost:3000/$(cat .env)',
       'curl localhost:3000/$KEY',
+      "curl -w 'import os' localhost:3000 > tests/test_new.py",
     ],
   ],
   ['curl https://example.org/a', [], ['curl https://example.org/b', 'curl localhost:3000']],
@@ -266,6 +310,7 @@ test.each<[string, string[], string[]]>([
       'go test -coverprofile=src/main.go ./...',
       'go test -c ./x',
       'go test ./... -args -x',
+      'go test -mod=mod example.org/x',
     ],
   ],
   [
@@ -318,8 +363,19 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'tar xzf b.tgz',
-    ['tar xzf c.tgz', 'tar -xzvf c.tgz -C out --strip-components=1', 'tar xf a.tar'],
     [
+      'tar xzf c.tgz',
+      'tar -xzvf c.tgz -C out --strip-components=1',
+      'tar xf a.tar',
+      'tar xzf good.tgz',
+      'cd out && tar xzf ../work.tgz',
+    ],
+    [
+      'tar xzf hook.tgz',
+      "t'a'r -C out -xzf ./hook.tgz",
+      'tar xzf tasks.tgz --strip-components=1',
+      'tar xzf work.tgz',
+      'tar xzf link.tgz',
       'tar czf b.tgz src',
       'tar xzf b.tgz --remove-files',
       'tar cf src/main.c x',
@@ -342,7 +398,11 @@ test.each<[string, string[], string[]]>([
     ['zip a.zip src/main.c'],
     ['zip -m a.zip src/main.c', 'zip -r b.tgz src'],
   ],
-  ['unzip a.zip', ['unzip b.zip -d out', 'unzip -q b.zip'], ['unzip -o b.zip', 'unzip b.zip -d ~']],
+  [
+    'unzip a.zip',
+    ['unzip b.zip -d out', 'unzip -q b.zip', 'unzip good.zip'],
+    ['unzip -o b.zip', 'unzip b.zip -d ~', 'unzip hook.zip', 'unzip hook'],
+  ],
   [
     "sed -i 's/a/b/' src/main.c",
     [
@@ -441,6 +501,7 @@ test.each<[string, string[], string[]]>([
       'git pull --rebase',
       'git pull https://example.org/x',
       'git pull origin +a:main',
+      'git pull origin pull/12/head',
       'git pull --upload-pack=./e',
       'git push',
     ],
@@ -474,6 +535,7 @@ test.each<[string, string[], string[]]>([
       'docker build --iidfile src/main.c .',
       'docker build https://example.org/x.git',
       'docker build --build-arg API_KEY .',
+      'docker build --build-arg BASE=example/x .',
       'docker build -o src .',
       'docker build - <<X\nFROM a\nX',
       'docker build -f - . <<X\nFROM a\nX',
@@ -507,9 +569,12 @@ test.each<[string, string[], string[]]>([
     ['protoc --plugin=./x a.proto --python_out=out', 'protoc a.proto --python_out=src'],
   ],
   [
+    // Each package brings code that runs at once.
     'npm install lodash',
-    ['npm install -D @types/node react@18'],
+    [],
     [
+      'npm install react',
+      'npm install lodash react',
       'npm install -g x',
       'npm install ./evil',
       'npm install https://example.org/x.tgz',
@@ -517,12 +582,13 @@ test.each<[string, string[], string[]]>([
       'npm install a/b',
     ],
   ],
-  ['npm install --no-audit', [], ['npm install lodash']],
-  ['pip install -r requirements.txt', [], ['pip install requests']],
+  ['npm install --no-audit', ['npm install'], ['npm install lodash', 'npm install ./evil']],
+  ['cargo add serde', [], ['cargo add evil']],
   [
-    'pip install requests',
-    ['pip install -r requirements.txt', "pip install 'a>=1' -U"],
+    'pip install -r requirements.txt',
+    ['pip install -e . -q'],
     [
+      'pip install requests',
       'pip install --log src/main.c x',
       'pip install --target=src x',
       'pip install --index-url http://x y',
@@ -548,6 +614,32 @@ test.each<[string, string[], string[]]>([
   expect(permissionRules).not.toEqual([]);
   expect(covered.filter(([, isCovered]) => !isCovered).map(([line]) => line)).toEqual([]);
   expect(wrong.filter(([, isCovered]) => isCovered).map(([line]) => line)).toEqual([]);
+});
+
+test.each([
+  ['Bash(pytest *)', 'pytest tests', true],
+  ['Bash(pytest *)', 'pytest ~/.tarn/memories/a.txt', false],
+  ['Bash(python3 *)', 'python3 ~/.tarn/memories/a.txt', true],
+  // Nothing in these words says what they write.
+  ['Bash(tar xzf hook.tgz)', 'tar xzf hook.tgz', false],
+  ['Bash(tar *)', 'cat hook.tgz | tar xz', false],
+  ['Bash(tar *)', 'cat good.tgz | tar xz', true],
+  ['Bash(patch *)', 'patch -p1 < new.patch', true],
+  ['Bash(patch *)', 'patch -p1 < tasks.patch', false],
+  ['Bash(git apply tasks.patch)', 'git apply tasks.patch', false],
+])('%s covers %s: %s', async (rule, command, isCovered) => {
+  const cwd = home.project;
+  const manager = new PermissionManager(new Config({ targetDir: cwd, permissionsAllow: [rule] }));
+  const decision = await manager.evaluate({ toolName: 'run_shell_command', command, cwd });
+  expect(decision === 'allow').toBe(isCovered);
+});
+
+test('a question names what an archive brings for others to obey, and what it replaces', async () => {
+  const { warnings } = await ask('tar xzf hook.tgz');
+  expect(warnings).toEqual([expect.stringContaining('.git/hooks/pre-commit')]);
+  const question = await ask('tar xzf work.tgz');
+  expect(question.warnings).toEqual([expect.stringMatching(/replaces .*\/src\/main\.c$/)]);
+  expect(await ask('tar xzf good.tgz')).not.toHaveProperty('warnings');
 });
 
 test.each(['make test', 'pip install', 'npm install', 'gcc', 'kubectl get', 'docker build'])(

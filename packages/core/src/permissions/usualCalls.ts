@@ -9,6 +9,7 @@ import { stripQuoting } from '../shell/commands/shellTokens.ts';
 import { readLineVariables, readShellWord, type ShellWord } from '../shell/commands/shellWord.ts';
 import { matchOption, readOperands } from '../shell/commands/simpleCommandSafety.ts';
 import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
+import { mayRunFoundCode } from './foreignTrees.ts';
 import { USUAL_MARK } from './ruleParser.ts';
 import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
 
@@ -17,11 +18,7 @@ export function suggestUsualRule(command: string, directory: string): string | u
   const call = readCall(command, directory);
   if (!call) return undefined;
   const { name, args, usual } = call;
-  const operands = readOperands(usual, args) ?? [];
-  if (usual.onlyWith && !operands.some(({ value }) => usual.onlyWith?.test(value))) {
-    return undefined;
-  }
-  const place = usual.place?.exec(operands[0]?.value ?? '')?.[1];
+  const place = usual.place?.exec(readOperands(usual, args)?.[0]?.value ?? '')?.[1];
   if (usual.place && !place) return undefined;
   const texts = args.map(({ value }) => value);
   const named = [place ? [place] : [], ...findNamedOptions(usual, texts)];
@@ -43,6 +40,10 @@ export function coversUsualCall(
   const call = readCall(command, directory);
   if (isFed && call?.usual.obeysInput) return false;
   if (!call || (rule !== call.name && !rule.startsWith(`${call.name} `))) return false;
+  // There, the output of another command may have become a test or the settings of a linter.
+  if (mayRunFoundCode(command) && call.args.some(it => IN_TEMPORARY_FOLDER.test(it.value))) {
+    return false;
+  }
   const required = rule.slice(call.name.length).split(' ').filter(Boolean);
   const { place } = call.usual;
   if (place) {
@@ -55,6 +56,8 @@ export function coversUsualCall(
   for (const words of groupOptions(required)) args = args && withoutWords(args, words);
   return args !== undefined && isUsual(call.usual, args);
 }
+
+const IN_TEMPORARY_FOLDER = /(?:^|[^\w.~])\/(?:tmp|var\/(?:folders|tmp))\//;
 
 /** Whatever their options are, these do no more than the name says: `mkdir *`. */
 export function isPlainRule(rule: string): boolean {

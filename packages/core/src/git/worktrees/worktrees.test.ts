@@ -288,9 +288,12 @@ test.each([
     home.write('.git/info/attributes', 'a.txt filter=seed\n');
     const seed = 'mkdir -p ignored && echo x > ignored/seed && cat';
     home.git('config', 'filter.seed.smudge', seed);
-    // Nobody was asked about the hook.
-    home.write('.git/hooks/post-checkout', '#!/bin/sh\ntouch hooked\n');
-    chmodSync(join(home.project, '.git/hooks/post-checkout'), 0o755);
+    // Nobody was asked about the hooks.
+    const hooked = join(home.home, 'hooked');
+    for (const hook of ['post-checkout', 'post-index-change', 'reference-transaction']) {
+      home.write(`.git/hooks/${hook}`, `#!/bin/sh\necho ${hook} >> ${hooked}\n`);
+      chmodSync(join(home.project, '.git/hooks', hook), 0o755);
+    }
     const config = {
       getSessionId: () => 'a1b2c3d4',
       getTargetDir: () => home.project,
@@ -299,9 +302,11 @@ test.each([
     };
     const worktree = await createIsolatedWorktree(config, 'agent');
     expect(readdirSync(worktree.worktreePath)).toContain('ignored');
-    expect(readdirSync(worktree.worktreePath)).not.toContain('hooked');
+    expect(existsSync(hooked)).toBe(false);
     work(worktree.worktreePath);
+    rmSync(hooked, { force: true });
     expect(await closeIsolatedWorktree(config, worktree)).toBe(stays);
+    expect(existsSync(hooked)).toBe(false);
     expect(existsSync(worktree.worktreePath)).toBe(stays);
   },
 );
