@@ -430,6 +430,7 @@ export class PermissionManager {
   ): Promise<PermissionDecision> {
     const { owner = this.config } = context;
     const { cwd } = this.getPathContext(context);
+    const isRefused = this.config.isTrustedFolder() === false;
     const given = this.rules.get('allow').filter(rule => coversTool(rule, context));
     // What a skill brings no user has approved, and its programs may tell or send what they are given.
     const isOpenToSkills = !given.some(it => it.fromSkill) || !mayReachKeys(line, cwd);
@@ -468,7 +469,10 @@ export class PermissionManager {
       const staysAtHome = !entersForeign && !named.some(isForeign);
       const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
       const meant = (found.find(them => them.length > 0) ?? []).filter(
-        rule => staysAtHome || coversForeignTrees(rule),
+        rule =>
+          (staysAtHome || coversForeignTrees(rule)) &&
+          // A clone of a stranger's project has other tests than the user's own.
+          (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
       );
       const isMade = writesText(owner, meant, command.fullText, isMoving ? places : [cwd]);
       const covering = isMade ? [] : meant;

@@ -607,6 +607,23 @@ test('a file that the rules close is closed to a linter, too', async () => {
   }
 });
 
+test('tests of a folder without trust need an answer of their own', async () => {
+  const permissionsAllow = ['Bash(pytest …)', 'Bash(git commit …)'];
+  const judgeAll = (isTrusted: boolean | undefined) => {
+    const manager = new PermissionManager(
+      new Config({ targetDir: home.project, permissionsAllow, readFolderTrust: () => isTrusted }),
+    );
+    return Promise.all(
+      ['pytest -q', 'git commit -m x'].map(command =>
+        manager.evaluate({ toolName: 'run_shell_command', command, cwd: home.project }),
+      ),
+    );
+  };
+  expect(await judgeAll(true)).toEqual(['allow', 'allow']);
+  expect(await judgeAll(undefined)).toEqual(['allow', 'allow']);
+  expect(await judgeAll(false)).toEqual(['default', 'allow']);
+});
+
 test.skipIf(process.platform === 'win32')(
   'no archive is unpacked and nothing is copied through a link that leads out of the project',
   async () => {
