@@ -88,7 +88,7 @@ export class IgnoreRuleList {
     const written = isException ? line.slice(1) : line;
     if (written.trim() === '') return;
     if (isException !== (this.block % 2 === 1)) this.block++;
-    const pattern = foldCase(written.replace(/ +$/, ''));
+    const pattern = foldCase(written.replace(/(?<! ) +$/, ''));
     const [, start, end] = NAME_PART.exec(pattern) ?? [];
     if (start) this.startLengths.add(start.length);
     if (end) this.endLengths.add(end.length);
@@ -133,7 +133,7 @@ class PatternBlock {
  */
 function findNeededPart(pattern: string): string {
   const names = pattern
-    .replace(/[^/]*[[\\].*$/s, '')
+    .replace(/(?<![^/])[^/]*[[\\].*$/s, '')
     .split('/')
     .filter(Boolean)
     .reverse();
