@@ -175,6 +175,20 @@ describe('with Bash(git *) allowed', () => {
     expect(await judge({ allow: ['Bash(git *)'] }, command)).toBe(decision);
   });
 
+  test('a repository among checked-in files needs an answer in a trusted project, too', async () => {
+    const fixture = join(project, 'src/fixture');
+    for (const name of ['objects', 'refs']) mkdirSync(join(fixture, name), { recursive: true });
+    writeFileSync(join(fixture, 'HEAD'), 'ref: refs/heads/main\n');
+    const rules = { allow: ['Bash(git add *)'] };
+    const lines = ['git -C src/fixture add .', 'cd src/fixture && git add .'];
+    const judgeAll = () => Promise.all(lines.map(line => judge(rules, line)));
+    writeFileSync(join(fixture, 'config'), '[core]\nbare = false\nfsmonitor = ./run\n');
+    expect(await judgeAll()).toEqual(['ask', 'ask']);
+    expect(await judge(rules, 'git add .')).toBe('allow');
+    expect(await judge({ allow: [`Bash(${lines[0]})`] }, lines[0]!)).toBe('allow');
+    rmSync(fixture, { recursive: true });
+  });
+
   test('the hooks and programs of a repository that nobody trusts need an answer', async () => {
     const repository = join(project, 'src/repository');
     execFileSync('git', ['init', '--quiet', '--template=', repository]);

@@ -1,4 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -67,7 +68,17 @@ test.each<[string, string[], string[]]>([
       'npx vitest run $X',
     ],
   ],
-  ['npm test', ['npm test -- a.test.ts -t x'], ['npm test -- -u', 'npm run deploy']],
+  [
+    'npm test',
+    ['npm test -- a.test.ts -t x', 'NODE_ENV=test npm test', 'npm test > /dev/null'],
+    [
+      'npm test -- -u',
+      'npm run deploy',
+      'NODE_ENV=production npm test',
+      'RAILS_ENV="staging" npm test',
+      "npm test -- 'run()' > new.test.js",
+    ],
+  ],
   [
     'pnpm --filter web test',
     ['pnpm --filter web test src/a.test.ts'],
@@ -110,6 +121,11 @@ test.each<[string, string[], string[]]>([
       'pytest /dev/stdin <<< x',
       'pytest /dev/fd/0 <<< x',
       'pytest ~/.tarn/memories/a.txt',
+      "pytest '\n>>> run()' 2> new.txt",
+      'cd tests && pytest -q x &>> new.txt',
+      'x=new.txt; pytest -q x > $x',
+      'pytest "tests/${API_KEY:0:9}"',
+      'x=API_KEY; pytest "tests/${!x}"',
     ],
   ],
   [
@@ -441,6 +457,9 @@ test.each<[string, string[], string[]]>([
       'git pull --rebase',
       'git pull https://example.org/x',
       'git pull origin +a:main',
+      'git pull origin pull/7/head',
+      'git pull origin refs/merge-requests/7/head',
+      `git pull origin ${'1a2b'.repeat(10)}`,
       'git pull --upload-pack=./e',
       'git push',
     ],
@@ -531,8 +550,30 @@ test.each<[string, string[], string[]]>([
       'pip install -r /dev/stdin <<< x',
     ],
   ],
-  ['mkdir -p out/a', ['mkdir b'], ['rmdir b']],
-  ['cp b.tgz out', ['cp -r src out'], ['cp b.tgz .git/config', 'cp b.tgz ~/.bashrc']],
+  [
+    'mkdir -p out/a',
+    ['mkdir b', 'mkdir "$x"'],
+    ['rmdir b', 'mkdir "${API_KEY:0:9}" "${API_KEY:9}"', "mkdir -v 'run()' > new.py"],
+  ],
+  [
+    'cp b.tgz out',
+    ['cp -r src out'],
+    [
+      'cp b.tgz .git/config',
+      'cp b.tgz ~/.bashrc',
+      'cp ~/.tarn/memories/a.txt new.py',
+      "cp /dev/stdin new.py <<< 'run()'",
+      "cp <(echo 'run()') new.py",
+      'cp .git/COMMIT_EDITMSG new.py',
+    ],
+  ],
+  [
+    'mkdir -p new && cp a new && pytest',
+    ['pytest > /tmp/new.txt; tail /tmp/new.txt', 'mkdir /tmp/new; cp a /tmp/new'],
+    ['pytest x > /tmp/new.txt; cp /tmp/new.txt .', 'pytest x > /tmp/new/a; cp -r /tmp/new .'],
+  ],
+  ['ln -s b.tgz c', ['ln -s src d'], ['ln -s /tmp/new.py d.py']],
+  ['make | tee a.log', ['make | tee a.log'], ['tee new.py <<< x']],
   // What stands in the line beside it has a rule of its own.
   [
     'cd src && pytest -q && git add .',
@@ -549,6 +590,58 @@ test.each<[string, string[], string[]]>([
   expect(covered.filter(([, isCovered]) => !isCovered).map(([line]) => line)).toEqual([]);
   expect(wrong.filter(([, isCovered]) => isCovered).map(([line]) => line)).toEqual([]);
 });
+
+test('a file that the rules close is closed to a linter, too', async () => {
+  writeFileSync(join(home.project, 'key.sh'), 'x');
+  const config = new Config({
+    targetDir: home.project,
+    permissionsAllow: ['Bash(shellcheck …)', 'Bash(git commit …)'],
+    permissionsDeny: ['Read(key.sh)', 'Read(/out/**)'],
+  });
+  const manager = new PermissionManager(config);
+  const judge = (command: string) =>
+    manager.evaluate({ toolName: 'run_shell_command', command, cwd: home.project });
+  expect(await judge('shellcheck src/main.c')).toBe('allow');
+  for (const line of ['shellcheck key.sh', 'git commit -F key.sh', 'shellcheck out']) {
+    expect([line, await judge(line)]).toEqual([line, 'ask']);
+  }
+});
+
+test('tests of a folder without trust need an answer of their own', async () => {
+  const permissionsAllow = ['Bash(pytest …)', 'Bash(git commit …)'];
+  const judgeAll = (isTrusted: boolean | undefined) => {
+    const manager = new PermissionManager(
+      new Config({ targetDir: home.project, permissionsAllow, readFolderTrust: () => isTrusted }),
+    );
+    return Promise.all(
+      ['pytest -q', 'git commit -m x'].map(command =>
+        manager.evaluate({ toolName: 'run_shell_command', command, cwd: home.project }),
+      ),
+    );
+  };
+  expect(await judgeAll(true)).toEqual(['allow', 'allow']);
+  expect(await judgeAll(undefined)).toEqual(['allow', 'allow']);
+  expect(await judgeAll(false)).toEqual(['default', 'allow']);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'no archive is unpacked and nothing is copied through a link that leads out of the project',
+  async () => {
+    const project = join(home.project, 'linked');
+    mkdirSync(join(project, 'a/up'), { recursive: true });
+    for (const file of ['a.tgz', 'a/up/x']) writeFileSync(join(project, file), 'x');
+    const permissionsAllow = ['Bash(tar …)', 'Bash(unzip …)', 'Bash(cp *)'];
+    const manager = new PermissionManager(new Config({ targetDir: project, permissionsAllow }));
+    const judge = (command: string) =>
+      manager.evaluate({ toolName: 'run_shell_command', command, cwd: project });
+    const lines = ['tar xzf a.tgz', 'unzip a.zip', 'cd a && cp --parents up/x ..'];
+    const judgeAll = () => Promise.all(lines.map(judge));
+    expect(await judgeAll()).toEqual(['allow', 'allow', 'allow']);
+    symlinkSync(homedir(), join(project, 'up'));
+    expect(await judgeAll()).toEqual(['ask', 'ask', 'ask']);
+    expect(await judge('tar tzf a.tgz')).toBe('allow');
+  },
+);
 
 test.each(['make test', 'pip install', 'npm install', 'gcc', 'kubectl get', 'docker build'])(
   'long words behind %s are judged in no time',

@@ -56,9 +56,12 @@ export function coversUsualCall(
   return args !== undefined && isUsual(call.usual, args);
 }
 
-/** Whatever their options are, these do no more than the name says: `mkdir *`. */
+/**
+ * Whatever their options are, these do no more than the name says: `mkdir *`. Not so `echo *` and `tee *`: a
+ * new file of tests, with any text in it, would run with the next `npm test`.
+ */
 export function isPlainRule(rule: string): boolean {
-  return /^(?:cp|echo|ln|mkdir|mv|rmdir|tee|touch) \*$/.test(rule);
+  return /^(?:cp|ln|mkdir|mv|rmdir|touch) \*$/.test(rule);
 }
 
 interface Call {
@@ -73,7 +76,9 @@ function readCall(command: string, directory: string | undefined): Call | undefi
   if (commands?.length !== 1) return undefined;
   const written = commands[0]!.words;
   const first = written.findIndex(word => !isEnvAssignmentToken(word));
-  const steering = written.slice(0, Math.max(0, first)).filter(word => !isFreeAssignment(word));
+  const steering = written
+    .slice(0, Math.max(0, first))
+    .filter(word => PRODUCTION.test(word) || !isFreeAssignment(word));
   if (!steering.every(word => /^\w+=[\w./:,@+-]*$/.test(word))) return undefined;
   const words = written.slice(first);
   const plain = words.map(stripQuoting);
@@ -90,6 +95,9 @@ function readCall(command: string, directory: string | undefined): Call | undefi
   }
   return undefined;
 }
+
+/** Tests empty the tables of the database that this chooses. */
+const PRODUCTION = /_ENV(?:IRONMENT)?=(?!["']?(?:ci|dev|development|local|testing|test)["']?$)/i;
 
 /** As in `npm --prefix web run test`. */
 const MOST_WORDS = 5;

@@ -211,8 +211,12 @@ const KUBECTL_GET: UsualCalls = {
 
 const ONLY_OPERANDS: UsualCalls = {};
 
-/** Neither an address nor `from:to`. */
-const REMOTE_OR_BRANCH = /^\w[\w./-]*$/;
+/**
+ * Neither an address nor `from:to`, and no change that a stranger proposes: that has such a name, or only that of its
+ * commit. The next test would run it.
+ */
+const REMOTE_OR_BRANCH =
+  /^(?!(?:refs\/)?(?:pull|pull-requests|merge-requests|changes)\/|[\da-f]{40})\w[\w./-]*$/;
 const GIT_CHANGES = 'autostash no-autostash quiet verbose no-edit signoff no-gpg-sign continue';
 
 const MAKE: UsualCalls = {

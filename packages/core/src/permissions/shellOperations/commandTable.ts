@@ -102,6 +102,17 @@ function transfer(
     if (words.length < 2) return readsSingle ? fileOperations(sourceTool, words, place) : [];
     const sources = words.slice(0, -1);
     const destination = words.at(-1)!;
+    // Then all of the path that was named comes to lie there.
+    if (args.includes('--parents')) {
+      return [
+        ...fileOperations(sourceTool, sources, place),
+        ...fileOperations(
+          'write_file',
+          sources.map(word => posix.join(destination, word)),
+          place,
+        ),
+      ];
+    }
     const isMerged = args.some(word => /^(?:-[a-zA-Z]*T|--no-target-directory$)/.test(word));
     return [
       ...fileOperations(sourceTool, sources, place),
