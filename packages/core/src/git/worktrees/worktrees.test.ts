@@ -14,6 +14,7 @@ import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createGitClient } from '../gitClient.ts';
+import { removeAbandonedWorktrees } from './abandonedWorktrees.ts';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
 import { noteIgnoredFiles } from './ignoredFiles.ts';
@@ -310,6 +311,42 @@ test.each([
     expect(existsSync(worktree.worktreePath)).toBe(stays);
   },
 );
+
+test('of the worktrees that agents have left, those with nothing but old builds go', async () => {
+  const create = (owner: string, slug: string) =>
+    createIsolatedWorktree(
+      {
+        getSessionId: () => owner,
+        getTargetDir: () => home.project,
+        isTrustedFolder: () => true,
+        getBackgroundShellRegistry: () => undefined,
+      },
+      slug,
+    );
+  const left = {
+    built: ['gone', 'dist/app.js'],
+    running: ['live', 'dist/app.js'],
+    data: ['gone', 'ignored/new.db'],
+    changed: ['gone', 'a.txt'],
+  } as const;
+  for (const [slug, [owner, file]] of Object.entries(left)) {
+    const { worktreePath } = await create(owner, slug);
+    home.write(join(worktreePath, file), 'work');
+  }
+  const user = getUserWorktreePath(home.project, 'user');
+  home.git('worktree', 'add', '--quiet', user);
+  await writeWorktreeSessionMarker(user, 'gone');
+  const list = () => readdirSync(getUserWorktreePath(home.project, '.')).sort();
+  const all = list();
+
+  const tidy = (since: number) =>
+    removeAbandonedWorktrees(home.project, new Set(['live']), new Date(since));
+  await tidy(Date.now() - 60_000);
+  expect(list()).toEqual(all);
+  await tidy(Date.now() + 60_000);
+  expect(list()).toEqual(all.filter(name => name !== 'built'));
+  expect(home.git('branch', '--list', 'worktree-built')).toBe('');
+});
 
 const LOCAL_FILES = ['-c', 'protocol.file.allow=always'];
 
