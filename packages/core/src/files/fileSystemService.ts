@@ -7,6 +7,7 @@ import {
   isIrreplaceable,
 } from '../utils/files/atomicWrite.ts';
 import { readEntryStatus, readFileState, readFileStatus } from '../utils/files/fileStatus.ts';
+import { resolveSymlinkChain } from '../utils/paths/symlinks.ts';
 import {
   needsUtf8Bom,
   type PreparedTextFile,
@@ -106,8 +107,11 @@ export async function putIntoFile(
 ): Promise<void> {
   const { encoding, noFollow, assertCanCommit } = options;
   const status = (noFollow ? readEntryStatus : readFileStatus)(filePath);
-  if (!status && !readFileStatus(path.dirname(filePath)))
-    await mkdir(path.dirname(filePath), { recursive: true });
+  if (!status) {
+    // A link may lead to a file that is not there yet.
+    const folder = path.dirname(noFollow ? filePath : await resolveSymlinkChain(filePath));
+    if (!readFileStatus(folder)) await mkdir(folder, { recursive: true });
+  }
   const writeInPlace = async () => {
     const before = status?.isFile() ? await readFile(filePath).catch(() => undefined) : undefined;
     await assertCanCommit?.();
