@@ -15,6 +15,7 @@ const QUERY_LIMIT_MS = 200;
 let detection: Promise<void> | undefined;
 let protocolSupported = false;
 let protocolEnabled = false;
+let hasMarkedPastes = false;
 
 /** Asks the terminal once. Somebody has to read its input meanwhile and drop the answers. */
 export function detectAndEnableKittyProtocol(
@@ -52,6 +53,17 @@ export function isKittyProtocolEnabled(): boolean {
 }
 
 /**
+ * Whether the terminal is known to mark what is pasted, so that all else was typed. Behind a slow connection
+ * many keys arrive at once.
+ */
+export function marksPastes(): boolean {
+  return hasMarkedPastes;
+}
+
+/** Those that know the keyboard protocol do, and those that count themselves to the VT220 and above. */
+const MARKS_PASTES = /\x1b\[\?(?:\d+u|6\d[;c])/;
+
+/**
  * Every terminal says what it is. One that says nothing about its keyboard before that does not know
  * the protocol, so nobody has to wait for an answer that never comes.
  */
@@ -68,6 +80,8 @@ function askTerminal(stdin: NodeJS.ReadStream): Promise<boolean> {
       };
       const look = (data: Buffer | string) => {
         received += data.toString('latin1');
+        // On Windows, the system's own console stands between the two.
+        hasMarkedPastes ||= process.platform !== 'win32' && MARKS_PASTES.test(received);
         if (/\x1b\[\?\d+u/.test(received)) resolve(true);
         if (hasAttributes(received)) stop();
       };
