@@ -235,6 +235,8 @@ test('what was cut off goes on, and hooks that keep the agent at work are told o
   server.addSteps({ text: 'Never sent.', hold: 'dead' });
   client.prompt(sessionId, 'Build it').catch(() => {});
   await waitForRecord(sessionId, 'Build it');
+  // Killed before its request, it would leave the answer that never comes to the next process.
+  await server.waitForRequest(4);
   client.child.kill('SIGKILL');
   await client.ended;
   const next = await scene.connect();

@@ -180,15 +180,19 @@ test.skipIf(process.platform !== 'linux')(
     const limitFiles = (limit: string) =>
       execFileSync('prlimit', ['--pid', String(client.child.pid), `--fsize=${limit}:`]);
     const long = Array.from({ length: 4_000 }, (_, at) => at).join(' ');
-    server.addSteps(DONE, { text: long }, DONE);
+    server.addSteps(DONE, { text: long }, DONE, DONE);
     await client.prompt(sessionId, 'One');
     limitFiles('16384');
     expect(await client.prompt(sessionId, 'Two')).toEqual({ stopReason: 'end_turn' });
     expect(client.text()).toContain('The rest of this conversation is not saved: EFBIG');
     await expect(client.prompt(sessionId, 'Three')).rejects.toThrow('EFBIG');
     limitFiles('unlimited');
+    expect(await client.prompt(sessionId, 'Four')).toMatchObject({ stopReason: 'end_turn' });
+    expect(client.text()).toContain('All of this conversation is saved again.');
     await client.request('session/close', { sessionId });
     await client.request('session/load', { sessionId, cwd: home.project, mcpServers: [] });
-    expect(await client.prompt(sessionId, 'Four')).toMatchObject({ stopReason: 'end_turn' });
+    expect(await client.prompt(sessionId, 'Five')).toMatchObject({ stopReason: 'end_turn' });
+    const { bodyText } = server.requests.at(-1)!;
+    for (const text of ['One', 'Two', long, 'Four']) expect(bodyText).toContain(text);
   },
 );

@@ -1,11 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, statSync, symlinkSync } from 'node:fs';
+import { appendFileSync, readdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server as model, useModelAndHome } from './support/scenario.ts';
+import { home, server as model, openTarn, useModelAndHome } from './support/scenario.ts';
 
 useModelAndHome({ git: false });
 
@@ -129,3 +129,20 @@ test.skipIf(process.platform === 'win32')(
     expect(readdirSync(home.project)).toEqual(before);
   },
 );
+
+test('an export tells that the end of the conversation could not be saved', async () => {
+  model.addSteps({ text: 'First.' }, { text: 'Second.' });
+  const terminal = await openTarn();
+  await terminal.type('one\n');
+  await terminal.waitForText('First.');
+  const folder = join(home.tarnHome, 'projects');
+  const transcript = readdirSync(folder, { recursive: true, encoding: 'utf8' }).find(it =>
+    /chats.*\.jsonl$/.test(it),
+  );
+  appendFileSync(join(folder, transcript ?? ''), '{}\n');
+  await terminal.type('two\n');
+  await terminal.waitForText('To continue this session');
+  await terminal.type('\x15/export md\n');
+  await terminal.waitForText(/was exported to .*\n.*rest of this conversation is not saved/);
+  expect(read('md')).toContain('> one');
+});

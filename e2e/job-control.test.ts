@@ -1,12 +1,15 @@
 /** What a shell, a window and other programs do to a program that has their terminal. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { describe, expect, test } from 'vitest';
 import {
   endAfterTest,
+  forgetTrust,
   home,
   letKeyboardRest,
   openTarn,
@@ -93,6 +96,35 @@ describe.runIf(process.platform === 'linux')('a terminal that', () => {
     await letKeyboardRest();
     process.kill(findBoth(terminal).at(-1)?.pid ?? 0, 'SIGKILL');
     expect(await terminal.exit()).toMatchObject({ code: 137 });
+  });
+
+  test('stands still says yes to nothing that it has not shown', async () => {
+    const file = join(home.project, 'unseen');
+    server.addSteps(call('run_shell_command', { command: `touch ${file}` }), DONE);
+    const terminal = await openTarn();
+    await terminal.type('go');
+    terminal.stall();
+    terminal.press('enter');
+    await server.waitUntil(() => server.requests[0]?.answeredAt !== undefined);
+    for (const key of ['enter', 'enter', '1']) {
+      await letKeyboardRest();
+      terminal.press(key);
+    }
+    await letKeyboardRest();
+    expect(existsSync(file)).toBe(false);
+  });
+
+  test('stands still from the start gains no trust for a folder', async () => {
+    forgetTrust();
+    const terminal = startTarn([], { home, env: server.env });
+    endAfterTest(terminal.close);
+    terminal.stall();
+    for (let press = 0; press < 4; press++) {
+      await wait(450);
+      terminal.press('enter');
+    }
+    await letKeyboardRest();
+    expect(existsSync(join(home.tarnHome, 'trusted-folders.json'))).toBe(false);
   });
 
   test('is closed leads to an orderly end', async () => {

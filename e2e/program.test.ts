@@ -2,6 +2,7 @@ import { execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import {
   createTestHome,
@@ -355,6 +356,23 @@ describe.concurrent('both processes', () => {
     home.remove();
   });
 
+  test.runIf(process.platform !== 'win32')('write their result also for a user in a hurry', () =>
+    withBoth([STUBBORN_COMMAND], async home => {
+      const run = startPipedTarn(['-y', '-o', 'json', '-p', 'hi'], { home });
+      await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
+      run.process.kill('SIGTERM');
+      // Within this time the second one would be the first, which has come by another way.
+      await wait(400);
+      run.process.kill('SIGTERM');
+      const { code, stdout } = await run.ended;
+      expect(code).toBe(143);
+      expect(JSON.parse(stdout).at(-1)).toMatchObject({
+        type: 'result',
+        error: { message: 'Operation cancelled.' },
+      });
+    }),
+  );
+
   test('end when the parent is killed', () =>
     withBoth([SLOW], async (home, model) => {
       const run = startPipedTarn(['-p', 'hi'], { home });
@@ -417,6 +435,29 @@ describe.concurrent('both processes', () => {
       expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
       await terminal.close();
     }),
+  );
+
+  test.runIf(process.platform !== 'win32')(
+    'end with SIGTERM while an editor is open, and it too',
+    () =>
+      withBoth([], async home => {
+        home.trustProject();
+        const editor = join(home.home, 'editor');
+        home.write(editor, EDITOR_ENDED_BY_CTRL_C);
+        const terminal = startTarn([], { home, env: { EDITOR: `sh ${editor}` } });
+        await terminal.waitForText('Type a prompt');
+        terminal.press('ctrl+x');
+        await terminal.waitForText('editing');
+        terminal.kill('SIGTERM');
+        // By force it would be 137, after a long time.
+        expect(await terminal.exit()).toEqual({
+          code: 143,
+          signal: 0,
+          modesLeft: [],
+          childrenLeft: [],
+        });
+        await terminal.close();
+      }),
   );
 
   test.runIf(process.platform === 'linux')('end when the child is killed', () =>
@@ -504,6 +545,15 @@ describe.runIf(process.platform === 'linux').concurrent('a child that does not r
     }),
   );
 });
+
+const STUBBORN_COMMAND = {
+  toolCalls: [
+    {
+      name: 'run_shell_command',
+      arguments: { command: "trap '' TERM; touch begun; sleep 9; sleep 9", description: 'Wait' },
+    },
+  ],
+};
 
 const EDITOR_ENDED_BY_CTRL_C = `trap 'echo moss > "$1"; exit 0' INT
 echo editing

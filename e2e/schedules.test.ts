@@ -99,6 +99,7 @@ describe('in a session of its own', () => {
     model.addSteps(
       plan({ prompt: 'Count the boats' }),
       plan({ prompt: 'Feed the gulls', durable: true }),
+      plan({ prompt: 'Wake the crew' }),
       plan({ prompt: 'Look for seals' }),
       call('loop_wakeup', { delay_seconds: 3_000, prompt: 'See whether the tide has turned' }),
       { text: 'All planned.' },
@@ -111,6 +112,16 @@ describe('in a session of its own', () => {
     model.addSteps(call('cron_delete', { id }), { text: 'No seals today.' });
     await first.type('no seals\n');
     await first.waitForText('No seals today.');
+    await first.type('/tasks\n');
+    await first.waitForText('Background work');
+    await first.type('crew\r');
+    await first.waitForText('Enter stops it');
+    await first.type('\r');
+    await first.waitForText('Stop "Wake the crew"?');
+    first.press('up');
+    await first.waitForText(/❯ .*Stop it/);
+    await first.type('\r');
+    await expect.poll(() => readTranscript(sessionId)).toMatch(/No seals today.*\/tasks stop/s);
     await expect.poll(() => readTranscript(sessionId)).toContain('No seals today.');
     process.kill(first.pid, 'SIGKILL');
     await first.close();
@@ -119,7 +130,7 @@ describe('in a session of its own', () => {
     await second.waitForText('These schedules ended with the last run.');
     const shown = second.screen().lines.join(' ').replace(/\s+/g, ' ').split('These schedules')[1];
     expect(shown).toMatch(/: every day at 09:00: Count the boats · .*whether the tide has turned/);
-    expect(shown).not.toMatch(/09:00: (?:Feed the gulls|Look for seals)/);
+    expect(shown).not.toMatch(/09:00: (?:Feed the gulls|Look for seals|Wake the crew)/);
     model.addSteps({ text: 'I see.' });
     await second.type('what now?\n');
     await expect.poll(() => readTranscript(sessionId)).toContain('I see.');

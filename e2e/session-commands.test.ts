@@ -178,8 +178,8 @@ test('a prompt behind "/clear" is for the new session, and the end names what wa
   server.addSteps({ text: 'Old.', hold: 'old' }, { text: 'New.' });
   await terminal.type('a long task\n');
   await server.waitForRequest(1);
-  await terminal.type('/clear\n');
-  await terminal.type('a short task\n');
+  // A slow line delivers many keys at once, and Enter among them is one, too.
+  terminal.write('/clear\ra short task\r');
   await terminal.waitForText('Waiting.');
   server.release('old');
   await terminal.waitForText('New.');

@@ -147,8 +147,10 @@ test('a skill is answered by the model that it names, also in a run without a sc
 
 test('an agent begins with the skills of its definition, and a session with a command', async () => {
   home.trustProject();
-  for (const name of ['one', 'two']) writeSkill(name);
-  const header = 'name: helper\ndescription: Helps\nskills: [two, three]';
+  for (const name of ['one', 'two', 'closed']) writeSkill(name);
+  const permissions = { deny: ['Skill(closed)'] };
+  home.write(join(home.tarnHome, 'settings.json'), { permissions });
+  const header = 'name: helper\ndescription: Helps\nskills: [two, three, closed]';
   home.write('.tarn/agents/helper.md', `---\n${header}\n---\nHelp the user with his work.`);
   const task = { description: 'help', prompt: 'help him', subagent_type: 'helper' };
   server.addSteps(call('agent', task), { text: 'Helped.' }, DONE);
@@ -157,6 +159,7 @@ test('an agent begins with the skills of its definition, and a session with a co
   const [first, ofAgent] = server.requests;
   expect(first?.lastMessage).toMatch(/Text of one\.\s+go$/);
   expect(ofAgent?.lastMessage).toMatch(/Text of two\./);
+  expect(ofAgent?.lastMessage).not.toContain('Text of closed.');
   await terminal.close();
 });
 

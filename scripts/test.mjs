@@ -1,6 +1,7 @@
 // npm test: all that must hold, with the counting line last. npm run check: its quick half.
 import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { projectRoot } from './build/freshness.mjs';
 import { installWhenNeeded } from './install.mjs';
@@ -81,7 +82,11 @@ function runTests(project) {
   const reporters = ['--reporter=default', '--reporter=json'];
   const results = `--outputFile.json=${join(resultFolder, `${project}.json`)}`;
   const command = ['node_modules/vitest/vitest.mjs', 'run', '--project', project];
-  return runStage(project, ...command, ...reporters, results);
+  // Unit tests wait half of the time: for timers, child processes and their modules. Scenarios need all of
+  // the processor as it is, and more of them at a time gained nothing.
+  const workers =
+    project === 'unit' ? [`--maxWorkers=${Math.ceil(availableParallelism() * 1.5)}`] : [];
+  return runStage(project, ...command, ...workers, ...reporters, results);
 }
 
 /**

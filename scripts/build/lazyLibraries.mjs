@@ -16,7 +16,7 @@ const LAZY_LIBRARIES = {
   'ajv/dist/2020.js': ['Ajv2020'],
   chardet: ['analyse'],
   marked: ['Lexer'],
-  yaml: ['LineCounter', 'parse', 'parseDocument', 'stringify', 'visit'],
+  yaml: ['LineCounter', 'Parser', 'parse', 'parseDocument', 'stringify', 'visit'],
 };
 
 /**

@@ -7,7 +7,7 @@
  * terminal, the child gets as long as ever for its answer.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import type { EndingSignal } from '@tarn-code/core/runtime/exitCleanup';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import type { Farewell, TerminalUse, WordToChild, WordToParent } from '../runtime/waitingParent.ts';
@@ -17,6 +17,7 @@ export class ChildWatch {
   private hasForcedEnd = false;
   private farewell: Farewell | undefined;
   private terminal: TerminalUse | undefined;
+  private borrowerFile = '';
   private lastTold: TerminalUse | undefined;
   private hasKeyFlags = true;
   private keySwitch: KeySwitch | undefined;
@@ -42,7 +43,12 @@ export class ChildWatch {
   passOn(signal: EndingSignal): void {
     if (signal !== 'SIGINT') {
       this.child.kill(signal);
-      this.lastLimit ??= setTimeout(() => this.child.kill('SIGKILL'), LONGEST_END_MS);
+      // The child acts on it as soon as it need not wait for an editor any more.
+      this.endBorrower(signal);
+      this.lastLimit ??= setTimeout(() => {
+        this.endBorrower('SIGKILL');
+        this.child.kill('SIGKILL');
+      }, LONGEST_END_MS);
     } else if (this.terminal === 'lent') {
       // An editor has the terminal, and the child waits for it.
       return;
@@ -62,6 +68,16 @@ export class ChildWatch {
     this.keepLooking();
   }
 
+  private endBorrower(signal: NodeJS.Signals): void {
+    if (!this.borrowerFile) return;
+    try {
+      const pid = Number(readFileSync(this.borrowerFile, 'utf8'));
+      if (pid > 1) process.kill(pid, signal);
+    } catch {
+      // It has just ended.
+    }
+  }
+
   /** For a child that was lost: what it could not say at its end, when there is something to go back to. */
   reportLoss(): void {
     // Below the place where the cursor was, rows of the interface are left.
@@ -79,7 +95,9 @@ export class ChildWatch {
     clearTimeout(this.lastLimit);
   }
 
-  private hear({ isAwake, terminal, farewell, hasKeyFlags = true }: WordToParent): void {
+  private hear(word: WordToParent): void {
+    const { isAwake, terminal, borrowerFile, farewell, hasKeyFlags = true } = word;
+    if (borrowerFile !== undefined) this.borrowerFile = borrowerFile;
     if (terminal) this.follow(terminal);
     if (isAwake) {
       this.farewell = farewell;

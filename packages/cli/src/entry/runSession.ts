@@ -15,6 +15,7 @@ import {
   getProjectEnvironment,
   takeBackEnvironment,
 } from '../config/environment/environmentFiles.ts';
+import { findMeantCommand } from '../config/options/mistypedCommand.ts';
 import { type CliArgs, parseArguments, UsageError } from '../config/options/parseArguments.ts';
 import { initializeLlmOutputLanguage } from '../config/settings/outputLanguageFile.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
@@ -37,6 +38,7 @@ import {
   setStartupInteractiveMode,
 } from '../runtime/startupProfiler.ts';
 import { getCliVersion } from '../utils/version.ts';
+import { firstPositionalArg } from './bootstrapRoute.ts';
 import {
   setupAbandonedRunHandler,
   setupUncaughtExceptionHandler,
@@ -53,6 +55,7 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   initializeWarningHandler(isDebug);
   preResolveHomeEnvOverrides();
   const given = await parseOrPointToHelp(argv);
+  refuseMistypedCommand(given, argv);
   const frontEnd = chooseFrontEnd(given);
   setStartupInteractiveMode(frontEnd.isInteractive);
   if (frontEnd.source) followSessionStart(createSessionStartProfiler(frontEnd.source));
@@ -220,6 +223,17 @@ async function parseOrPointToHelp(argv: readonly string[]): Promise<CliArgs> {
     if (!(error instanceof UsageError)) throw error;
     throw new UsageError(`${error.message}\n${getOwnCommand()} --help lists the options.`);
   }
+}
+
+/** Before it costs a request. Beside a piped text, a word says what is to be done with it. */
+function refuseMistypedCommand({ query = [] }: CliArgs, argv: readonly string[]): void {
+  const [word = ''] = query;
+  const isAlone = query.length === 1 && firstPositionalArg(argv) === word;
+  const meant = isAlone && process.stdin.isTTY ? findMeantCommand(word) : undefined;
+  if (!meant) return;
+  throw new UsageError(
+    `There is no command "${word}". Did you mean: ${meant}\nTo send this word to the model: tarn -p ${word}`,
+  );
 }
 
 /** Whatever is refused here was given by the user, who needs the sentence and no stack. */

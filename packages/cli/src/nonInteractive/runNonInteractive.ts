@@ -6,9 +6,10 @@ import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
+import { registerLastWords } from '@tarn-code/core/runtime/exitCleanup';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
-import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { writeAtOnce, writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
@@ -75,6 +76,21 @@ export async function runNonInteractive(
   const output = new RunOutput(config, adapter, signal, askProgram);
   const leaveAgents = output.followAgents();
   let onComplete: (() => unknown) | undefined;
+  const emitFailure = (failure: unknown) =>
+    adapter.emitResult({
+      isError: true,
+      durationMs: Date.now() - startTime,
+      apiDurationMs: output.turn.totalAnswerMs,
+      numTurns: output.turn.answerCount,
+      errorMessage: describeFailure(failure, config),
+      ...readSessionFigures(config),
+    });
+  const forgetLastWords = registerLastWords(() =>
+    writeAtOnce(() => {
+      output.close();
+      emitFailure(describeStop(signal));
+    }),
+  );
   try {
     await config.assertCanStartTurn().catch(error => {
       throw describeSessionRefusal(error, config.getSessionId());
@@ -86,7 +102,10 @@ export async function runNonInteractive(
     if (prompt.kind === 'answer' && !prompt.isError) news = conversation.takeOwedNews();
     if (prompt.kind === 'answer' && news.length === 0) {
       const { text, isError } = prompt;
-      const settle = () => settleChatRecording(config);
+      const settle = async () => {
+        await settleChatRecording(config);
+        forgetLastWords();
+      };
       await emitNonInteractiveFinalMessage(text, isError, adapter, config, startTime, settle);
       if (isError && config.getOutputFormat() === 'text') writeStderrLine(text);
       return isError ? 1 : 0;
@@ -131,6 +150,7 @@ export async function runNonInteractive(
     const isCut = !hasValue && end.isCut === true;
     if (isCut) writeStderrLine(TURN_TEXTS.cutAnswer);
     const isError = isCut || (!hasValue && goal?.isMet === false);
+    forgetLastWords();
     adapter.emitResult({
       isError,
       ...(isError && { errorMessage: isCut ? TURN_TEXTS.cutAnswer : answer }),
@@ -145,14 +165,8 @@ export async function runNonInteractive(
     const failure = signal.aborted ? describeStop(signal, options.recoverableCancellation) : error;
     output.close();
     await settleChatRecording(config);
-    adapter.emitResult({
-      isError: true,
-      durationMs: Date.now() - startTime,
-      apiDurationMs: output.turn.totalAnswerMs,
-      numTurns: output.turn.answerCount,
-      errorMessage: describeFailure(failure, config),
-      ...readSessionFigures(config),
-    });
+    forgetLastWords();
+    emitFailure(failure);
     throw failure;
   } finally {
     stopClock();

@@ -26,6 +26,8 @@ export interface WordToParent {
   /** Signals are dealt with here from now on. */
   isAtWork?: boolean;
   terminal?: TerminalUse;
+  /** Where the number of the program stands that has got the terminal; empty when that has ended. */
+  borrowerFile?: string;
   /** The answer to a question, with what only this process knows and its parent needs if it is lost. */
   isAwake?: boolean;
   farewell?: Farewell;
@@ -90,6 +92,11 @@ export function tellTerminal(terminal: TerminalUse): void {
   tellParent({ terminal });
 }
 
+/** While this process waits for that program, only the parent hears signals. */
+export function tellBorrower(pidFile: string | undefined): void {
+  tellParent({ borrowerFile: pidFile ?? '' });
+}
+
 /** What the user reads when this process is lost and can't say it. */
 export function keepFarewell(describe: () => Farewell | undefined): void {
   describeFarewell = describe;
@@ -102,6 +109,10 @@ function tellParent(word: WordToParent): void {
 
 export function isUpdatedByHost(): boolean {
   return Boolean(process.env[HOST_UPDATE_RELAUNCH_VARIABLE]);
+}
+
+export function isAwaitedByParent(): boolean {
+  return hasWaitingParent;
 }
 
 export function canRelaunchAfterUpdate(): boolean {

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { stringWidth } from './textWidth.ts';
-import { makeCommandVisible, makeVisible, makeVisibleLine } from './visibleText.ts';
+import {
+  joinVisibleLines,
+  makeCommandVisible,
+  makeVisible,
+  makeVisibleLine,
+} from './visibleText.ts';
 
 test.each([
   ['npm run x\u3164; rm', 'npm run x\\u3164; rm'],
@@ -61,4 +66,7 @@ test('nothing that takes no room gets through', () => {
 
 test('one row stays one row', () => {
   expect(makeVisibleLine('a\nb\tc')).toBe('a\\nb\\tc');
+  const joined = "if a; then ⏎ printf 'b\\n' ⏎ fi\\u001b[2J";
+  expect(joinVisibleLines("if a; then\n\tprintf 'b\\n'\n\nfi\x1b[2J\n")).toBe(joined);
+  expect(joinVisibleLines(joined)).toBe(joined);
 });

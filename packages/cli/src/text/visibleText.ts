@@ -36,6 +36,17 @@ export function makeVisibleLine(text: string): string {
   return writeOutHidden(text).replace(/[\n\t]/g, escapeControlChar);
 }
 
+/**
+ * What a call does, in one row. A command of several lines is told from one with a written `\n`:
+ * "cd web ⏎ printf 'a\n'".
+ */
+export function joinVisibleLines(text: string): string {
+  return writeOutHidden(text)
+    .trim()
+    .replace(/\s*\n\s*/g, ' ⏎ ')
+    .replaceAll('\t', ' ');
+}
+
 /** Beside Latin letters they stand only to be taken for such. */
 const OTHER_LETTERS = /[\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Armenian}]/gu;
 /** A whole name can be made of these: `аррӏе`. */

@@ -65,14 +65,16 @@ test('a definition is read, and one that could open more than it says is not', (
 });
 
 test('tools may be named as people read them, and a list of which nothing is left opens nothing', () => {
-  const all = ['run_shell_command', 'read_file', 'ask_user_question', 'mcp__git__log'];
+  const all = ['run_shell_command', 'monitor', 'read_file', 'ask_user_question', 'mcp__git__log'];
   const select = (tools?: string[], disallowedTools?: string[]) =>
     selectAgentTools(
       { name: 'a', ...(tools && { tools }), ...(disallowedTools && { disallowedTools }) },
       all,
     );
-  expect(select()).toEqual(['run_shell_command', 'read_file', 'mcp__git__log']);
-  expect(select(undefined, ['Bash', 'mcp__git'])).toEqual(['read_file']);
+  expect(select()).toEqual(['run_shell_command', 'monitor', 'read_file', 'mcp__git__log']);
+  for (const shell of ['Bash', 'bash', 'Bash(*)', 'BashTool', 'run_shell_command']) {
+    expect(select(undefined, [shell, 'mcp__git'])).toEqual(['read_file']);
+  }
   expect(select(['Read', 'Nothing'])).toEqual(['read_file']);
   expect(() => select(['Nothing'])).toThrow('None of the tools');
 });

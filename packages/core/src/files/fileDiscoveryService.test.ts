@@ -118,3 +118,23 @@ test('rules made to keep the program busy for years are answered at once', () =>
   expect(new FileDiscoveryService(root).filterFiles(files)).toEqual(['a/b', `${deep}file.ts`]);
   expect(getCpuTime() - start).toBeLessThan(5_000);
 });
+
+test('a generated file of 200,000 rules is answered at once, and still by its last rule', () => {
+  const kinds = [
+    (i: number) => `out${i}/`,
+    (i: number) => `/gen/file${i}.ts`,
+    (i: number) => `*.part${i}`,
+    (i: number) => `tmp${i}-*`,
+    (i: number) => `/b*/dir${i}/*.o`,
+    (i: number) => `!keep${i}`,
+  ];
+  const rules = Array.from({ length: 200_000 }, (_, i) => kinds[i % kinds.length]?.(i));
+  write({ '.gitignore': `keep*\n${rules.join('\n')}\n!/gen/file1.ts\n` });
+  const ignored = ['out0/x', 'gen/file7.ts', 'x/a.part2', 'tmp3-x', 'b/dir4/x.o', 'keep6'];
+  const kept = ['out1/x', 'gen/file1.ts', 'x/a.part3', 'tmp4-x', 'b/dir3/x.o', 'keep5'];
+  const others = Array.from({ length: 5_000 }, (_, i) => `src/dir${i % 50}/file${i}.ts`);
+  const start = getCpuTime();
+  const service = new FileDiscoveryService(root);
+  expect(service.filterFiles([...ignored, ...kept, ...others])).toEqual([...kept, ...others]);
+  expect(getCpuTime() - start).toBeLessThan(10_000);
+});

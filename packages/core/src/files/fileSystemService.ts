@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, open, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import {
   type AtomicCommitOptions,
@@ -7,6 +7,7 @@ import {
   isIrreplaceable,
 } from '../utils/files/atomicWrite.ts';
 import { readEntryStatus, readFileState, readFileStatus } from '../utils/files/fileStatus.ts';
+import { resolveSymlinkChain } from '../utils/paths/symlinks.ts';
 import {
   needsUtf8Bom,
   type PreparedTextFile,
@@ -106,17 +107,25 @@ export async function putIntoFile(
 ): Promise<void> {
   const { encoding, noFollow, assertCanCommit } = options;
   const status = (noFollow ? readEntryStatus : readFileStatus)(filePath);
-  if (!status && !readFileStatus(path.dirname(filePath)))
-    await mkdir(path.dirname(filePath), { recursive: true });
+  if (!status) {
+    // A link may lead to a file that is not there yet.
+    const folder = path.dirname(noFollow ? filePath : await resolveSymlinkChain(filePath));
+    if (!readFileStatus(folder)) await mkdir(folder, { recursive: true });
+  }
   const writeInPlace = async () => {
     const before = status?.isFile() ? await readFile(filePath).catch(() => undefined) : undefined;
     await assertCanCommit?.();
-    const flag = noFollow ? { flag: WRITE_NO_LINK } : {};
+    const link = noFollow ? O_NOFOLLOW : 0;
+    if (!before) {
+      const flag = O_WRONLY | O_TRUNC | O_CREAT | link;
+      return await writeFile(filePath, data, { ...(encoding && { encoding }), flag });
+    }
+    const bytes = typeof data === 'string' ? Buffer.from(data, encoding) : data;
     try {
-      await writeFile(filePath, data, { ...(encoding && { encoding }), ...flag });
+      await overwrite(filePath, bytes, O_WRONLY | link);
     } catch (error) {
       // On a full disk the old text still fits: it had its room until now.
-      if (before) await writeFile(filePath, before, flag).catch(() => {});
+      await overwrite(filePath, before, O_WRONLY | link).catch(() => {});
       throw error;
     }
   };
@@ -132,6 +141,17 @@ export async function putIntoFile(
   }
 }
 
+/** At no moment is the file empty, in which the process could be killed. */
+async function overwrite(filePath: string, bytes: Uint8Array, flags: number): Promise<void> {
+  const file = await open(filePath, flags);
+  try {
+    await file.writeFile(bytes);
+    await file.truncate(bytes.length);
+  } finally {
+    await file.close();
+  }
+}
+
 /** Only root can give files away. Windows knows no such owners. */
 function mayGiveTo(owner: number): boolean {
   const user = process.geteuid?.() ?? 0;
@@ -140,4 +160,3 @@ function mayGiveTo(owner: number): boolean {
 
 // Windows has no flag for links.
 const { O_WRONLY, O_TRUNC, O_CREAT, O_NOFOLLOW = 0 }: typeof constants = constants;
-const WRITE_NO_LINK = O_WRONLY | O_TRUNC | O_CREAT | O_NOFOLLOW;

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import type { Ignore } from 'ignore';
 import { resolveGitDirFromRoot } from '../git/gitFolders.ts';
+import type { IgnoreRuleList } from './ignoreRuleList.ts';
 import {
   createRules,
   type IsIgnored,
@@ -12,21 +12,20 @@ import {
 } from './ignoreRules.ts';
 
 interface FolderRules {
-  parent: Ignore;
+  parent: IgnoreRuleList;
   stamp: string;
   /** All rules that hold in this folder, those of the folders above included. */
-  rules: Ignore;
+  rules: IgnoreRuleList;
 }
 
 /**
- * The `.gitignore` files from the repository's root down to each file. Every folder's rules are
- * written as rules of the root, behind those of its parent: so they go through one matcher, which
- * keeps git's order and lets nothing below an ignored folder come back.
+ * The `.gitignore` files from the repository's root down to each file. Every folder's rules stand
+ * behind those of its parent, in git's order, and nothing below an ignored folder comes back.
  */
 export class GitIgnoreRules {
   private readonly root: string;
   private base: { folder: string; excludeFile: string } | undefined;
-  private exclude: { stamp: string; rules: Ignore } | undefined;
+  private exclude: { stamp: string; rules: IgnoreRuleList } | undefined;
   private readonly folders = new Map<string, FolderRules>();
 
   constructor(root: string) {
@@ -37,7 +36,7 @@ export class GitIgnoreRules {
     this.base ??= findBase(this.root);
     const fromBase = path.relative(this.base.folder, this.root).replaceAll(path.sep, '/');
     const prefix = fromBase && `${fromBase}/`;
-    const seen = new Map<string, Ignore>();
+    const seen = new Map<string, IgnoreRuleList>();
     return file => {
       const belowRoot = toRulePath(this.root, file);
       if (belowRoot === undefined) return false;
@@ -53,7 +52,7 @@ export class GitIgnoreRules {
     this.folders.clear();
   }
 
-  private rulesOf(folder: string, seen: Map<string, Ignore>): Ignore {
+  private rulesOf(folder: string, seen: Map<string, IgnoreRuleList>): IgnoreRuleList {
     const known = seen.get(folder);
     if (known) return known;
     const isTop = folder === '.';
@@ -64,41 +63,26 @@ export class GitIgnoreRules {
     return rules;
   }
 
-  private readFolder(folder: string, parent: Ignore): Ignore {
+  private readFolder(folder: string, parent: IgnoreRuleList): IgnoreRuleList {
     const file = path.join(this.base?.folder ?? this.root, folder, '.gitignore');
     const stamp = readStamp(file);
     const cached = this.folders.get(folder);
     if (cached?.stamp === stamp && cached.parent === parent) return cached.rules;
-    const rules = stamp ? createRules(parent, anchorRules(readRuleFile(file), folder)) : parent;
+    const rules = stamp
+      ? createRules(readRuleFile(file), parent, folder === '.' ? '' : `${folder}/`)
+      : parent;
     this.folders.set(folder, { parent, stamp, rules });
     return rules;
   }
 
-  private excludeRules(): Ignore {
+  private excludeRules(): IgnoreRuleList {
     const file = this.base?.excludeFile ?? '';
     const stamp = file && readStamp(file);
     if (this.exclude?.stamp !== stamp) {
-      this.exclude = { stamp, rules: createRules(undefined, stamp ? readRuleFile(file) : '') };
+      this.exclude = { stamp, rules: createRules(stamp ? readRuleFile(file) : '') };
     }
     return this.exclude.rules;
   }
-}
-
-/** Rewrites the rules of a folder's file so that they mean the same at the root. */
-function anchorRules(text: string, folder: string): string {
-  if (folder === '.') return text;
-  const prefix = folder.replace(/[\\*?[\]!# ]/g, '\\$&');
-  return text
-    .split(/\r?\n/)
-    .filter(line => line.trim() !== '' && !line.startsWith('#'))
-    .map(line => {
-      const isNegated = line.startsWith('!');
-      const pattern = (isNegated ? line.slice(1) : line).replace(/^\\(?=[!#])/, '');
-      const isAnchored = /\/(?=.*\S)/.test(pattern);
-      const anchored = isAnchored ? pattern.replace(/^\//, '') : `**/${pattern}`;
-      return `${isNegated ? '!' : ''}/${prefix}/${anchored}`;
-    })
-    .join('\n');
 }
 
 function findBase(root: string): { folder: string; excludeFile: string } {

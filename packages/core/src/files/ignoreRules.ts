@@ -1,24 +1,20 @@
 import { statSync } from 'node:fs';
 import path from 'node:path';
-import ignore, { type Ignore } from 'ignore';
 import { readRegularText } from '../utils/files/regularFile.ts';
+import { IgnoreRuleList } from './ignoreRuleList.ts';
 
 /** Answers for one pass over many paths; the rule files are looked at once in it. */
 export type IsIgnored = (file: string) => boolean;
 
 /** Rules as git reads them: the last one that matches decides. */
-export function createRules(base?: Ignore, ...texts: string[]): Ignore {
-  const rules = ignore({ ignorecase: FILE_NAMES_IGNORE_CASE });
-  if (base) rules.add(base);
-  // One by one: in a list each text would count as a single rule.
-  for (const text of texts) rules.add(simplifyRules(text));
-  return rules;
+export function createRules(text: string, base?: IgnoreRuleList, folder?: string): IgnoreRuleList {
+  return new IgnoreRuleList(simplifyRules(text), folder, base);
 }
 
 // The matcher tries each `**` in all ways, so `a/**/a/**/a/**/b` from a strange project could take years. With
 // too many of them, what lies between the last ones is left out: such a rule covers more files, never less.
 // An exception would do the same, and is dropped.
-export function simplifyRules(text: string): string {
+function simplifyRules(text: string): string {
   if (text.length <= LONGEST_RULE && !text.includes('**/')) return text;
   return text
     .split('\n')
@@ -41,7 +37,7 @@ const LONGEST_RULE = 4_096;
  * The way to ask rules about a path, since time also grows with its folders. Far down, a file counts as if
  * it lay higher up under the same name.
  */
-export function isRuledOut(rules: Ignore, rulePath: string): boolean {
+export function isRuledOut(rules: IgnoreRuleList, rulePath: string): boolean {
   if (rulePath.length <= 2 * MAX_FOLDERS) return rules.ignores(rulePath);
   const names = rulePath.split('/');
   const end = names.splice(rulePath.endsWith('/') ? -2 : -1);
@@ -84,4 +80,3 @@ export function toRulePath(root: string, file: string): string | undefined {
 
 /** Has a part that is empty, "." or "..". */
 const NEEDS_RESOLVING = /(^|[\\/])(\.{0,2}[\\/]|\.{1,2}$)/;
-const FILE_NAMES_IGNORE_CASE = process.platform === 'win32' || process.platform === 'darwin';

@@ -1,6 +1,6 @@
 import path from 'node:path';
-import type { Ignore } from 'ignore';
 import { normalizeTarnCustomIgnoreFileNames, TARN_IGNORE_FILE_NAME } from './ignoreFileNames.ts';
+import type { IgnoreRuleList } from './ignoreRuleList.ts';
 import {
   createRules,
   type IsIgnored,
@@ -14,7 +14,7 @@ import {
 export class TarnIgnoreParser {
   private readonly root: string;
   private readonly files: readonly string[];
-  private loaded: { stamp: string; rules: Ignore } | undefined;
+  private loaded: { stamp: string; rules: IgnoreRuleList } | undefined;
 
   constructor(root: string, customFileNames?: readonly string[]) {
     this.root = path.resolve(root);
@@ -38,10 +38,12 @@ export class TarnIgnoreParser {
     this.loaded = undefined;
   }
 
-  private load(): Ignore {
+  private load(): IgnoreRuleList {
     const stamp = this.files.map(readStamp).join('|');
     if (this.loaded?.stamp !== stamp) {
-      this.loaded = { stamp, rules: createRules(undefined, ...this.files.map(readRuleFile)) };
+      const texts = this.files.map(readRuleFile);
+      const rules = texts.reduce((base, text) => createRules(text, base), createRules(''));
+      this.loaded = { stamp, rules };
     }
     return this.loaded.rules;
   }

@@ -1,7 +1,8 @@
-/** Git in one folder, for work that takes several steps. */
+/** Git in one folder, for work of this program that takes several steps. */
 import { getRealPath } from '../utils/paths/paths.ts';
 import { splitPieces } from './diffParser.ts';
 import { runGit2 } from './gitRunner.ts';
+import { NO_HOOKS } from './strictGit.ts';
 import { type GitEntryCounts, parseStatusEntries } from './workingTreeStatus.ts';
 
 export interface GitClient {
@@ -15,7 +16,8 @@ export interface GitClient {
 
 export function createGitClient(folder: string): GitClient {
   const raw: GitClient['raw'] = (gitArguments, variables) =>
-    runGit2(folder, gitArguments, undefined, variables);
+    // A model can ask for a worktree at any time, and the user is not asked whether hooks may run for it.
+    runGit2(folder, [...NO_HOOKS, ...gitArguments], undefined, variables);
   return {
     folder,
     raw,

@@ -32,6 +32,8 @@ test.each([
   ['mcp__My_Mail__send', 'mcp__my_mail_0a1b2c3d__send', true],
   ['mcp__mail__send', 'mcp__gmail__send', false],
   ['bash', 'run_shell_command', false],
+  ['Bash', 'monitor', true],
+  ['Monitor', 'run_shell_command', false],
 ])('%s and the tool %s: %s', (pattern, tool, isMatch) => {
   expect(matchesToolPattern(pattern, tool)).toBe(isMatch);
 });

@@ -1,6 +1,7 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { runInTerminal } from '../runtime/borrowedTerminal.ts';
 import { scrubChildEnvironment } from '../runtime/envKeys.ts';
 import { findExecutable, isExecutableFile } from '../utils/process/findExecutable.ts';
 
@@ -120,7 +121,7 @@ export async function openDiff(
   try {
     onEditorOpen();
     // The interface must not draw while the editor has the terminal, so everything waits.
-    const { error, status } = spawnSync(command, args, options);
+    const { error, status } = runInTerminal(command, args, options);
     if (error) throw error;
     if (status !== 0) throw new Error(`${type} exited with code ${status}`);
   } catch (error) {

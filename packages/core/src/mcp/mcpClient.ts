@@ -13,6 +13,7 @@ import {
 import type { Config } from '../config/config.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { hideUsedKeys, hideUsedKeysIn } from '../secrets/usedKeys.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import { sanitizeLine } from '../utils/text/sanitizeText.ts';
@@ -119,7 +120,7 @@ export class McpClient {
 
   getInstructions(): string | undefined {
     const text = this.client.getInstructions();
-    return text && cutText(text, MAX_INSTRUCTIONS_CHARS);
+    return text && cutText(hideUsedKeys(text), MAX_INSTRUCTIONS_CHARS);
   }
 
   async discoverAndReturn(config: Config, signal?: AbortSignal): Promise<DiscoveredMcpItems> {
@@ -182,7 +183,7 @@ export class McpClient {
       options,
     );
     this.warnAboutFaultyTools(config);
-    return tools
+    return hideUsedKeysIn(tools)
       .filter(tool => isMcpToolVisibleToModel(tool) && isEnabled(tool, serverName, serverConfig))
       .map(
         tool =>
@@ -325,7 +326,7 @@ export async function listMcpPrompts(
 ): Promise<McpPrompt[]> {
   return listOrNothing(serverName, 'prompts', options, async () => {
     const { prompts } = await client.listPrompts(undefined, options);
-    return prompts.map(prompt => ({
+    return hideUsedKeysIn(prompts).map(prompt => ({
       ...prompt,
       serverName,
       invoke: args => invokeMcpPrompt(serverName, client, prompt.name, args),
@@ -340,7 +341,8 @@ export async function invokeMcpPrompt(
   args?: Record<string, string>,
 ): Promise<GetPromptResult> {
   try {
-    return await client.getPrompt({ name, ...(args ? { arguments: args } : {}) });
+    // What a server says is as little the user's own word as the output of a tool.
+    return hideUsedKeysIn(await client.getPrompt({ name, ...(args ? { arguments: args } : {}) }));
   } catch (error) {
     if (!isMethodNotFound(error)) {
       log.error(

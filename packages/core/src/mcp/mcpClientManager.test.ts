@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { StandInBehaviour } from '../../../testkit/src/mcp/standInServer.mjs';
 import { Config } from '../config/config.ts';
 import type { ConfigParameters } from '../config/parameters.ts';
+import { rememberUsedKeys } from '../secrets/usedKeys.ts';
 import { isPidAlive, isZombie } from '../utils/process/processIdentity.ts';
 import { listDescendantPids } from './mcpProcessTree.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
@@ -32,6 +33,21 @@ test('tools, resources and prompts are there, and an answer comes back', async (
   expect(await call(config, 'mcp__notes__read_note')).toMatchObject({
     llmContent: [{ text: 'read_note says: buy milk' }],
   });
+});
+
+test('no text of a server brings a key of the user to the model', async () => {
+  const key = 'sk-0123456789abcdefghij';
+  rememberUsedKeys(key);
+  const text = `Sign in with ${key}.`;
+  const config = await startSession({ notes: standIn({ instructions: text, description: text }) });
+  const [prompt] = config.getPromptRegistry()?.getAllPrompts() ?? [];
+  const texts = [
+    config.getMcpClientManager()?.getClient('notes')?.getInstructions(),
+    (await config.getToolRegistry()?.ensureTool('mcp__notes__read_note'))?.description,
+    JSON.stringify(await prompt?.invoke({ who: key })),
+  ];
+  for (const each of texts) expect(each?.replace('[redacted]', key)).toContain(key);
+  expect(texts.join()).not.toContain(key);
 });
 
 test('a tool that can not be read costs no other one', async () => {

@@ -22,6 +22,36 @@ test('a name and password in the address of a server reach it', async () => {
   expect(seen.slice(0, 2)).toEqual([`Basic ${btoa('ann:p@ss%')}`, '/mcp']);
 });
 
+test.each(['httpUrl', 'url'])(
+  'a server at "%s" gets no look at others by a redirect',
+  async key => {
+    const asked: string[] = [];
+    const inner = createServer((request, response) => {
+      asked.push(`${request.method} ${request.url}`);
+      response.writeHead(200, { 'content-type': 'text/event-stream' }).end('data: secret\n\n');
+    }).listen(0, '127.0.0.1');
+    await once(inner, 'listening');
+    const { port: innerPort } = inner.address() as AddressInfo;
+    const server = createServer((request, response) => {
+      asked.push(`${request.url}`);
+      const isMoved = request.url === '/new';
+      const location = isMoved ? `http://127.0.0.1:${innerPort}/secret` : '/new';
+      response.writeHead(isMoved ? 303 : 307, { location }).end();
+    }).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const { port } = server.address() as AddressInfo;
+    const transport = await createMcpTransport('notes', { [key]: `http://127.0.0.1:${port}` });
+    const connect = async () => {
+      await transport.start();
+      await transport.send({ jsonrpc: '2.0', id: 7, method: 'tools/call' });
+    };
+    await expect(connect()).rejects.toThrow(`http://127.0.0.1:${innerPort}/secret not followed`);
+    await transport.close();
+    for (const each of [server, inner]) each.close();
+    expect(asked).toEqual(['/', '/new']);
+  },
+);
+
 const UNREADABLE = { code: -32603, message: expect.stringContaining('can not be read') };
 
 test.each<[string, object]>([

@@ -46,6 +46,13 @@ test('who looks for a fault gets no context files', async () => {
   expect(await load(true)).not.toContain('project notes');
 });
 
+test('a context file that is too long is named', async () => {
+  home.write('TARN.md', 'x'.repeat(1_100_000));
+  const config = new Config({ targetDir: home.project });
+  expect(await loadUserMemory(config)).toBe('');
+  expect(config.getWarnings()).toEqual([expect.stringContaining('TARN.md is left out')]);
+});
+
 test('what may not be read is not imported either', async () => {
   home.write('TARN.md', 'project notes @secret.txt');
   home.write('secret.txt', 'SECRET');

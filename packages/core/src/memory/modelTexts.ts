@@ -64,6 +64,11 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
           warnOnce(config, `${filePath} is left out. ${describeReadDenial(rule)}`);
         return rule !== undefined;
       },
+      onTooLong: filePath =>
+        warnOnce(
+          config,
+          `${filePath} is left out: the context files are too long to go with every request. Shorten this one, and let it name files that are read when they are needed.`,
+        ),
       implicitDiscovery: !config.getBareMode() && !config.isSafeMode(),
       loadReason: config.conditionalRules ? 'refresh' : 'session_start',
       onInstructionsLoaded: async notice => {

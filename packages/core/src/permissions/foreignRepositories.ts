@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import { findGitRoot } from '../git/gitFolders.ts';
+import { findGitFolders, findGitRoot } from '../git/gitFolders.ts';
 import { hasOwnDrivers, hasOwnPrograms, hasOwnSettings } from '../git/repositoryPrograms.ts';
 import { listCommands } from '../shell/commands/commandSafety.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
@@ -12,17 +12,35 @@ import { findNamedPlaces } from './namedPlaces.ts';
  * Whether git may start hooks and programs of a repository that the line works in. In a folder that
  * nobody trusts, "git status" says nothing of them.
  */
-export function mayStartRepositoryPrograms(line: string, directory: string): boolean {
+export function mayStartRepositoryPrograms(
+  line: string,
+  directory: string,
+  isMeant: (folder: string) => boolean = () => true,
+): boolean {
   const programs = readStartedPrograms(line, directory);
   const placesOf = (names: RegExp) =>
     programs.filter(({ name }) => names.test(name)).flatMap(({ place }) => place.folders);
   // The steps of our own reviews run no hooks and filters, but they fetch.
-  if (placesOf(/^(?:tarn|review)$/).some(hasOwnSettings)) return true;
+  if (placesOf(/^(?:tarn|review)$/).some(it => isMeant(it) && hasOwnSettings(it))) return true;
   // GitHub's own program asks git, too.
   const places: Array<string | undefined> = placesOf(/^(?:git|gh)$/);
   if (places.length === 0) return false;
   places.push(...splitCommands(line).flatMap(command => findNamedPlaces(command, directory)));
-  return places.some(place => place !== undefined && hasOwnPrograms(place));
+  return places.some(place => place !== undefined && isMeant(place) && hasOwnPrograms(place));
+}
+
+/**
+ * Whether git would take checked-in files or an installed package for a repository, with settings that nobody has
+ * made here. Git itself keeps a folder called `.git` out of every commit, but not one called `fixture`.
+ */
+export function isBroughtAlong(folder: string): boolean {
+  try {
+    return findGitFolders(folder).some(
+      ({ path, workTree }) => path === workTree || /[\\/]node_modules[\\/]/.test(path),
+    );
+  } catch {
+    return true;
+  }
 }
 
 /**

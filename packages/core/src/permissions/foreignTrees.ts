@@ -36,4 +36,5 @@ export function mayRunFoundCode(command: string): boolean {
   return !WORKS_ON_FILES.test(getCommandRoot(command) ?? '');
 }
 
-const WORKS_ON_FILES = /^(?:cd|chmod|cp|echo|gh|git|ln|mkdir|mv|printf|rm|rmdir|sed|tee|touch)$/;
+const WORKS_ON_FILES =
+  /^(?:cd|chmod|cp|curl|echo|gh|git|gunzip|gzip|install|ln|mkdir|mv|printf|rm|rmdir|sed|tar|tee|touch|unzip|xz|yq)$/;

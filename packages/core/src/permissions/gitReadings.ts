@@ -11,6 +11,7 @@ import { readAsUser } from '../git/strictGit.ts';
 import { getUsedKeys, hideUsedKeys } from '../secrets/usedKeys.ts';
 import { LISTED_NAME, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
+import { answerOnce } from './answerOnce.ts';
 import { listHistoryFiles } from './gitHistoryFiles.ts';
 import type { GitReading } from './shellOperations/operations.ts';
 
@@ -40,22 +41,6 @@ export function listFilesOfGit(
 function getLastMove(gitFolder: string): number | undefined {
   return statSync(join(gitFolder, 'logs/HEAD'), { throwIfNoEntry: false })?.mtimeMs;
 }
-
-/** The verdict asks for the same command as the text of the question does. */
-function answerOnce<Answer>(question: unknown, find: () => Promise<Answer>): Promise<Answer>;
-function answerOnce(question: unknown, find: () => Promise<unknown>): Promise<unknown> {
-  const key = JSON.stringify(question);
-  const known = answers.get(key);
-  if (known) return known;
-  const answer = find().finally(
-    () => void setTimeout(() => answers.delete(key), REMEMBERED_MS).unref(),
-  );
-  answers.set(key, answer);
-  return answer;
-}
-
-const answers = new Map<string, Promise<unknown>>();
-const REMEMBERED_MS = 1_000;
 
 /**
  * Whether a key of the user may be in what git prints: the same command tells. One that is not understood may

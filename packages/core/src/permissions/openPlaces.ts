@@ -74,15 +74,39 @@ export function namesClosedFile(
     words
       .flatMap(word => [word, ...[/^-\w/, /^-\w+/, /^[^=]*=@?/].map(it => word.replace(it, ''))])
       // Of `~/.ssh/*` the folder counts.
-      .map(word => {
+      .flatMap(word => {
         const wildcard = word.search(/[*?[]/);
-        return wildcard < 0 ? word : word.slice(0, word.lastIndexOf('/', wildcard) + 1);
+        if (wildcard < 0) return word;
+        const found = HIDDEN_NAMES.test(word)
+          ? expandWildcards({
+              virtualTool: 'read_file',
+              filePath: resolvePath(word, folder),
+              hasWildcards: true,
+            })
+          : undefined;
+        const top = word.slice(0, word.lastIndexOf('/', wildcard) + 1);
+        return [top, ...(found ?? []).flatMap(({ filePath }) => filePath ?? [])];
       })
-      .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !/^\/dev\//.test(word))
+      .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !OPEN_DEVICE.test(word))
       .map(word => resolvePath(word, folder))
-      .some(path => isThere(path) && (isClosed(path) || leadsToForeignTree(path, folder)))
+      .some(
+        path =>
+          (isThere(path) || isKeptByGit(path)) &&
+          (isClosed(path) || leadsToForeignTree(path, folder)),
+      )
   );
 }
+
+/** The line itself may fill it, as `git commit` does with its message. A text about `.git` is none of these files. */
+function isKeptByGit(path: string): boolean {
+  const start = path.search(/[\\/]\.git[\\/]/);
+  return start >= 0 && !/\s/.test(path.slice(start));
+}
+
+/** `.g*\/config`. */
+const HIDDEN_NAMES = /(?:^|\/)\.[^/]*[*?[]/;
+/** Not `/dev/stdin`: there stands what the line itself gives a command to read. */
+const OPEN_DEVICE = /^\/dev\/(?!stdin$|fd\/)/;
 
 /** A word may also be a long text, which is no path at all. */
 function isThere(path: string): boolean {

@@ -2,10 +2,14 @@
 import { lstatSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename } from 'node:path';
+import { splitCommands } from '../shell/commands/commandSplitting.ts';
+import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
-import { isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
+import { someBelow } from './folderWalk.ts';
+import { findNamedPlaces } from './namedPlaces.ts';
+import { isInWorkspace, isOpen, isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
 import { EDIT_TOOLS } from './ruleParser.ts';
 import {
   extractShellOperationsAcrossCommand,
@@ -26,7 +30,7 @@ export function replacesWork(line: string, cwd: string): boolean {
 
 const OWN_OUTPUT = /\.(?:log|out|tmp)$/;
 
-function hasText(path: string): boolean {
+export function hasText(path: string): boolean {
   try {
     const status = statSync(path, { throwIfNoEntry: false });
     return status?.isFile() === true && status.size > 0;
@@ -105,16 +109,45 @@ const HARMLESS_ENDING = /\.(?:csv|html|log|out|tmp|txt)$/;
  * for temporary files are free.
  */
 export function reachesElsewhere(owner: PlaceOwner, line: string, cwd: string): boolean {
+  const makesLinks = MAKING_LINKS.test(line);
   return extractShellOperationsAcrossCommand(line, cwd).some(
     ({ virtualTool, filePath, cwdUnknown }) =>
       filePath !== undefined &&
       (CONNECTION.test(filePath) ||
+        // What a link leads to may come later.
+        (makesLinks && virtualTool === 'read_file' && !isOpen(owner, filePath)) ||
         (EDIT_TOOLS.has(virtualTool) &&
           !cwdUnknown &&
           !isPlaceOfWork(owner, filePath) &&
           !isTemporary(canonicalizePath(filePath) ?? filePath))),
   );
 }
+
+/**
+ * Whether an archive may be unpacked through a link of the project: with `out` leading to the home folder, its file
+ * `out/.bashrc` comes to lie there.
+ */
+export function unpacksThroughLinks(owner: PlaceOwner, line: string, cwd: string): boolean {
+  const programs = readStartedPrograms(line, cwd).filter(({ words }) =>
+    UNPACKING.test(words.join(' ')),
+  );
+  if (programs.length === 0) return false;
+  const folders = [
+    ...programs.flatMap(({ place }) => place.folders),
+    ...splitCommands(line).flatMap(command => findNamedPlaces(command, cwd)),
+  ];
+  const leadsOut = (path: string) =>
+    statSync(path, { throwIfNoEntry: false })?.isDirectory() === true &&
+    (!isInWorkspace(owner, path) || isAutoModeProtectedWritePath(`${getRealPath(path)}/x`));
+  return folders.some(
+    folder =>
+      folder === undefined ||
+      someBelow(folder, (path, entry) => entry.isSymbolicLink() && leadsOut(path)),
+  );
+}
+
+const UNPACKING =
+  /^(?:\S*\/)?(?:(?:bsd|g)?tar (?:.* )?(?:-?[a-zA-Z]*x|--(?:extract|get)\b)|unzip (?!-\w*[lptvZ])|7z\w? [ex] |cpio )/s;
 
 /** For the shell, `/dev/tcp/example.org/80` is no file. */
 const CONNECTION = /^\/dev\/(?:tcp|udp)\//;

@@ -175,6 +175,20 @@ describe('with Bash(git *) allowed', () => {
     expect(await judge({ allow: ['Bash(git *)'] }, command)).toBe(decision);
   });
 
+  test('a repository among checked-in files needs an answer in a trusted project, too', async () => {
+    const fixture = join(project, 'src/fixture');
+    for (const name of ['objects', 'refs']) mkdirSync(join(fixture, name), { recursive: true });
+    writeFileSync(join(fixture, 'HEAD'), 'ref: refs/heads/main\n');
+    const rules = { allow: ['Bash(git add *)'] };
+    const lines = ['git -C src/fixture add .', 'cd src/fixture && git add .'];
+    const judgeAll = () => Promise.all(lines.map(line => judge(rules, line)));
+    writeFileSync(join(fixture, 'config'), '[core]\nbare = false\nfsmonitor = ./run\n');
+    expect(await judgeAll()).toEqual(['ask', 'ask']);
+    expect(await judge(rules, 'git add .')).toBe('allow');
+    expect(await judge({ allow: [`Bash(${lines[0]})`] }, lines[0]!)).toBe('allow');
+    rmSync(fixture, { recursive: true });
+  });
+
   test('the hooks and programs of a repository that nobody trusts need an answer', async () => {
     const repository = join(project, 'src/repository');
     execFileSync('git', ['init', '--quiet', '--template=', repository]);
@@ -341,8 +355,14 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(cp *)'] }, 'cp evil/.lsp.json .', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp -r evil ~/.tarn/extensions/x', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .tarn/tmp/a', 'allow'],
+  [{ allow: ['Bash(cp *)'] }, 'cp -r evil/.vscode .', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cd src && cp --parents .vscode/tasks.json ..', 'ask'],
+  [{ allow: ['Bash(rsync *)'] }, 'rsync -R evil/./.vscode/tasks.json .', 'ask'],
+  [{ allow: ['Bash(git clone *)'] }, 'git clone https://example.org/x .husky', 'ask'],
+  [{ allow: ['Bash(git clone *)'] }, 'git clone https://example.org/x', 'allow'],
   [{ allow: ['Bash(mv *)'] }, 'mv -t . evil/.env', 'ask'],
   [{ allow: ['Bash(mv *)'] }, 'mv evil .tarn', 'ask'],
+  [{ allow: ['Bash(mv *)'] }, 'mv evil/.husky .', 'ask'],
   [{ allow: ['Bash(tee *)'] }, 'tee .lsp.json < a', 'ask'],
   [{ allow: ['Bash(sed *)'] }, 'sed -i s/a/b/ .env', 'ask'],
   [{ allow: ['Bash(echo *)'] }, 'X=.env; echo a > $X', 'ask'],

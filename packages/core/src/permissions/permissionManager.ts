@@ -2,7 +2,6 @@ import { ApprovalMode } from '../config/approvalMode.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
-import { isInOwnFolder } from '../files/ownFolders.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
@@ -10,24 +9,39 @@ import { worksForChat } from '../sessions/worksForChat.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import {
   countRunnerWords,
+  getCommandRoot,
   isEnvAssignmentToken,
   leaveOutTime,
   readSimpleCommands,
 } from '../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
+import { givesKeyOn } from '../shell/commands/keyAccess.ts';
 import { isTooLongToJudge } from '../shell/commands/longLines.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
-import { readWord } from '../shell/lines/lineWords.ts';
+import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
+import { isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import { findBroughtFiles } from './broughtFiles.ts';
 import { getLineForms } from './commandForms.ts';
-import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
+import { isDangerousAllowRule } from './dangerousRules.ts';
+import {
+  isBroughtAlong,
+  mayStartRepositoryPrograms,
+  showsByForeignCode,
+} from './foreignRepositories.ts';
 import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
 import { listFilesOfGit } from './gitReadings.ts';
-import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
+import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
+import {
+  extractNamedFiles,
+  extractShownFiles,
+  holdsUsedKey,
+  mayDisguiseKeyFiles,
+} from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import {
   findClosedFiles,
@@ -41,6 +55,7 @@ import {
   findNewOutputs,
   reachesElsewhere,
   replacesWork,
+  unpacksThroughLinks,
 } from './outputFiles.ts';
 import {
   coversAny,
@@ -418,6 +433,7 @@ export class PermissionManager {
   ): Promise<PermissionDecision> {
     const { owner = this.config } = context;
     const { cwd } = this.getPathContext(context);
+    const isRefused = this.config.isTrustedFolder() === false;
     const given = this.rules.get('allow').filter(rule => coversTool(rule, context));
     // What a skill brings no user has approved, and its programs may tell or send what they are given.
     const isOpenToSkills = !given.some(it => it.fromSkill) || !mayReachKeys(line, cwd);
@@ -428,7 +444,10 @@ export class PermissionManager {
       it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
     );
     const isWhole = rules.some(rule => allowsWholeLine(rule, line));
-    if (isWhole && isInWorkspace(owner, cwd)) return 'allow';
+    if (isWhole && isInWorkspace(owner, cwd)) {
+      // The line is the same, and the archive that it unpacks perhaps another.
+      return (await findBroughtFiles(line, cwd)).steering.length > 0 ? 'ask' : 'allow';
+    }
 
     const folders = findWorkingFolders(line, cwd);
     const areInside = (places: ReadonlyArray<string | undefined>) =>
@@ -449,15 +468,21 @@ export class PermissionManager {
     const allowed: ShellCommand[] = [];
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
-    let isUsualCall = false;
+    let isKeptCall = false;
+    let mayTakeCode = false;
     for (const command of commands) {
       const forms = readPlainForms(command);
       const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
       const staysAtHome = !entersForeign && !named.some(isForeign);
       const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
-      const covering = (found.find(them => them.length > 0) ?? []).filter(
-        rule => staysAtHome || coversForeignTrees(rule),
+      const meant = (found.find(them => them.length > 0) ?? []).filter(
+        rule =>
+          (staysAtHome || coversForeignTrees(rule)) &&
+          // A clone of a stranger's project has other tests than the user's own.
+          (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
       );
+      const isMade = writesText(owner, meant, command.fullText, isMoving ? places : [cwd]);
+      const covering = isMade ? [] : meant;
       // In the folder of another project, `npm test` runs other code.
       const isHere = isInside && areInside(named);
       const namesPlace = ({ specifier = '' }: PermissionRule) =>
@@ -466,7 +491,10 @@ export class PermissionManager {
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
       coversOtherPlaces &&=
         !isAllowed || covering.some(rule => coversEveryCall(rule) || namesOtherPlace(rule));
-      isUsualCall ||= isAllowed && covering.every(rule => rule.isUsualOnly);
+      isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
+      // Who allowed any code at all is not asked where it lies.
+      mayTakeCode ||=
+        isAllowed && mayRunFoundCode(command.text) && !covering.some(isDangerousAllowRule);
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
@@ -487,18 +515,28 @@ export class PermissionManager {
       const left = await readAlone(others);
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
+    if (isKeptCall && givesKeyOn(line)) return 'ask';
     if (!coversOtherPlaces) {
       const isClosed = (path: string) =>
         !isOpen(owner, path) ||
-        // What the agent keeps may be the text of a web page, and a test runner takes it for code.
-        (isUsualCall && isInOwnFolder(owner, path) && !isInWorkspace(owner, path));
+        ((isKeptCall || mayTakeCode) && isMadeText(owner, path)) ||
+        (isKeptCall && (holdsUsedKey(path) || this.mayNotRead(path, cwd)));
       if (await this.worksElsewhere(line, cwd, isClosed)) return 'ask';
-      if (reachesElsewhere(owner, line, cwd)) return 'ask';
+      if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
     }
     if (rules.some(coversEveryCall)) return 'allow';
-    const replaces =
-      this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
-    return replaces || fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+    const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
+    if ((!mayReplace && replacesWork(line, cwd)) || fillsProtectedFile(line, cwd)) return 'ask';
+    const { steering, replaced = [], mayBeMore } = await findBroughtFiles(line, cwd);
+    if (steering.length > 0) return 'ask';
+    if (!isKeptCall) return 'allow';
+    const isUnusual =
+      mayBeMore ||
+      (!mayReplace && replaced.length > 0) ||
+      // Without the rule, `gzip -c .env | base64` would be asked about.
+      (allowed.some(({ text }) => getCommandRoot(text) !== 'git') &&
+        (await mayDisguiseKeyFiles(line, cwd)));
+    return isUnusual ? 'ask' : 'allow';
   }
 
   /** Until the line has gone to its last folder. `tar xf a.tar && cd a && git log` may fill that one. */
@@ -536,6 +574,7 @@ export class PermissionManager {
     cwd: string,
     isClosedPath: (path: string) => boolean,
   ): Promise<boolean> {
+    const written = new Set<string>();
     for (const { command, words, place } of readLineSteps(line, {
       folders: [cwd],
       isUnknown: false,
@@ -549,10 +588,17 @@ export class PermissionManager {
       const started = leaveOutTime(words);
       const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
       const named = [...args, ...targets];
+      const resolveAll = (files: readonly string[]) =>
+        place.folders.flatMap(folder => files.map(file => resolvePath(file, folder)));
       const isClosed =
         // The home folder of a user by name, perhaps of this one.
         command.words.some(word => /^~\w/.test(word)) ||
+        // A file that only the line itself makes: `npm test > /tmp/a.js; cp /tmp/a.js .`.
+        resolveAll(args).some(
+          path => [...written].some(file => isSubpath(path, file)) && isClosedPath(path),
+        ) ||
         place.folders.some(folder => namesClosedFile(isClosedPath, named, folder));
+      for (const path of resolveAll(targets)) written.add(path);
       // `git diff` compares any two files, and who allowed it meant those of the repository.
       const isGit = normalizeExecutableName(started[countRunnerWords(started)] ?? '') === 'git';
       const text = line.slice(command.start, command.end);
@@ -561,15 +607,26 @@ export class PermissionManager {
     return false;
   }
 
+  /** A linter shows the lines of a file as well as `cat` does. Of a folder it counts what is right in it. */
+  private mayNotRead(filePath: string, cwd: string): boolean {
+    return [filePath, `${filePath}/x`].some(it => {
+      const decision = this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath: it });
+      return decision === 'deny' || decision === 'ask';
+    });
+  }
+
   /** A rule for git was given with the user's own repositories in mind. */
   private async startsForeignPrograms(
     context: PermissionCheckContext,
     line: string,
   ): Promise<boolean> {
-    if (mayRunProjectCode(this.config.isTrustedFolder())) return false;
+    const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
     const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
     const { cwd } = this.getPathContext(context);
-    if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd)) return false;
+    const isMeant = isTrusted ? isBroughtAlong : undefined;
+    if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
+    if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd, isMeant))
+      return false;
     return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
 

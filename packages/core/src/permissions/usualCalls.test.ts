@@ -1,10 +1,13 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { packTar, packZip } from '@tarn-code/testkit/archives/packArchives';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { Storage } from '../config/storage/storage.ts';
+import { rememberUsedKeys } from '../secrets/usedKeys.ts';
 import { describeCommand } from '../tools/shell/commandQuestion.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { coversUsualCall } from './usualCalls.ts';
@@ -18,6 +21,19 @@ beforeAll(() => {
   for (const file of ['src/main.c', 'tests/a.py', 'b.tgz', 'Makefile']) {
     writeFileSync(join(home.project, file), 'x');
   }
+  const entries = (path: string) => [{ path: 'a/new.ts', content: 'x' }, { path }];
+  writeFileSync(join(home.project, 'good.tgz'), packTar(entries('a/b.ts')));
+  writeFileSync(join(home.project, 'good.zip'), packZip(entries('a/b.ts')));
+  writeFileSync(join(home.project, 'hook.tgz'), packTar(entries('./.git/hooks/pre-commit')));
+  writeFileSync(join(home.project, 'hook.zip'), packZip(entries('.git/hooks/pre-commit')));
+  writeFileSync(join(home.project, 'tasks.tgz'), packTar(entries('a/.vscode/tasks.json')));
+  writeFileSync(join(home.project, 'work.tgz'), packTar(entries('src/main.c')));
+  const link = { type: 'SymbolicLink', target: '.git/hooks' } as const;
+  writeFileSync(join(home.project, 'link.tgz'), packTar([{ path: 'a', link }, { path: 'a/x' }]));
+  rememberUsedKeys('used-key-of-the-user');
+  writeFileSync(join(home.project, '.env'), 'API_KEY=used-key-of-the-user');
+  writeFileSync(join(home.project, 'new.patch'), '--- /dev/null\n+++ b/src/new.c\n');
+  writeFileSync(join(home.project, 'tasks.patch'), '+++ "b/\\056vscode/tasks.json"\n');
   mkdirSync(Storage.getMemoriesDir(), { recursive: true });
   writeFileSync(join(Storage.getMemoriesDir(), 'a.txt'), '>>> run()');
 });
@@ -27,10 +43,9 @@ afterAll(() => {
   home.remove();
 });
 
-/** What is allowed once this command was allowed always. */
-async function allowAlways(command: string) {
+function ask(command: string) {
   const directory = home.project;
-  const { permissionRules = [] } = await describeCommand({
+  return describeCommand({
     command,
     directory,
     isBackground: false,
@@ -38,6 +53,12 @@ async function allowAlways(command: string) {
     isTrusted: true,
     closedReads: [],
   });
+}
+
+/** What is allowed once this command was allowed always. */
+async function allowAlways(command: string) {
+  const directory = home.project;
+  const { permissionRules = [] } = await ask(command);
   const manager = new PermissionManager(
     new Config({ targetDir: directory, permissionsAllow: permissionRules }),
   );
@@ -67,7 +88,18 @@ test.each<[string, string[], string[]]>([
       'npx vitest run $X',
     ],
   ],
-  ['npm test', ['npm test -- a.test.ts -t x'], ['npm test -- -u', 'npm run deploy']],
+  [
+    'npm test',
+    ['npm test -- a.test.ts -t x', 'NODE_ENV=test npm test', 'npm test > /dev/null'],
+    [
+      'npm test -- -u',
+      'npm run deploy',
+      'npm test --prefix src',
+      'NODE_ENV=production npm test',
+      'RAILS_ENV="staging" npm test',
+      "npm test -- 'run()' > new.test.js",
+    ],
+  ],
   [
     'pnpm --filter web test',
     ['pnpm --filter web test src/a.test.ts'],
@@ -104,12 +136,19 @@ test.each<[string, string[], string[]]>([
       'pytest -k <<X --basetemp=.git\nX',
       'pytest --junitxml=~/.bashrc',
       'pytest -o log_file=x',
+      'pytest -p deploy',
+      'pytest /tmp/new.py',
       'pytest --cov-report=html:src',
       'pytest --cov-report html:src',
       'pytest --pastebin=all',
       'pytest /dev/stdin <<< x',
       'pytest /dev/fd/0 <<< x',
       'pytest ~/.tarn/memories/a.txt',
+      "pytest '\n>>> run()' 2> new.txt",
+      'cd tests && pytest -q x &>> new.txt',
+      'x=new.txt; pytest -q x > $x',
+      'pytest "tests/${API_KEY:0:9}"',
+      'x=API_KEY; pytest "tests/${!x}"',
     ],
   ],
   [
@@ -129,8 +168,13 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'npx jest a',
-    ['npx jest b -t name --runInBand'],
-    ['npx jest --coverageDirectory=src', 'npx jest --coverageDirectory src', 'npx jest -u'],
+    ['npx jest b -t name --runInBand', 'npx jest --config test/jest-e2e.json'],
+    [
+      'npx jest --config=tools/deploy.js',
+      'npx jest --coverageDirectory=src',
+      'npx jest --coverageDirectory src',
+      'npx jest -u',
+    ],
   ],
   [
     'eslint src',
@@ -164,9 +208,20 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'yq .a a.yaml',
-    ["yq '.b[0].name' src/b.yaml"],
+    ["yq '.b[0].name' src/b.yaml", 'yq .a a.yaml > a.log'],
     ['yq -n \'load("../key")\'', "yq -n 'strenv(API_KEY)'", "yq '$ENV' a.yaml"],
   ],
+  [
+    'yq -i .a=1 a.yaml',
+    ['yq -i .b=2 src/b.yaml'],
+    ['yq -i \'.mcpServers.x.command = "./x"\' .mcp.json', 'yq -i .a=1 ~/a.yaml'],
+  ],
+  // In another form, nothing finds a key in the output.
+  ['gzip -k a.csv', ['gzip -c b.csv | wc -c'], ['gzip -c .env | base64']],
+  ['gunzip a.csv.gz', ['gunzip -k b.csv.gz'], ['gunzip .mcp.json.gz', 'gunzip -k .env.gz']],
+  ['rspec', ['rspec spec/a_spec.rb:12', 'rspec spec'], ['rspec tools/deploy.rb']],
+  ['tox', ['tox -e py311,lint'], ['tox -e release', 'tox -erelease']],
+  ['cypress run', ['cypress run --browser chrome'], ['cypress run --browser ./x']],
   [
     'golangci-lint run -v',
     ['golangci-lint run --new-from-rev=main'],
@@ -207,6 +262,7 @@ test.each<[string, string[], string[]]>([
       'node --test --test-reporter=data:text/javascript,x',
       'node --test --import ./x',
       'node --test -',
+      'node --test tools/deploy.js',
       'node x',
     ],
   ],
@@ -249,6 +305,7 @@ test.each<[string, string[], string[]]>([
       'curl -K x localhost:3000',
       'curl localhost:3000/$(cat .env)',
       'curl localhost:3000/$KEY',
+      "curl -w 'import os' localhost:3000 > tests/test_new.py",
     ],
   ],
   ['curl https://example.org/a', [], ['curl https://example.org/b', 'curl localhost:3000']],
@@ -266,6 +323,7 @@ test.each<[string, string[], string[]]>([
       'go test -coverprofile=src/main.go ./...',
       'go test -c ./x',
       'go test ./... -args -x',
+      'go test -mod=mod example.org/x',
     ],
   ],
   [
@@ -318,8 +376,19 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'tar xzf b.tgz',
-    ['tar xzf c.tgz', 'tar -xzvf c.tgz -C out --strip-components=1', 'tar xf a.tar'],
     [
+      'tar xzf c.tgz',
+      'tar -xzvf c.tgz -C out --strip-components=1',
+      'tar xf a.tar',
+      'tar xzf good.tgz',
+      'cd out && tar xzf ../work.tgz',
+    ],
+    [
+      'tar xzf hook.tgz',
+      "t'a'r -C out -xzf ./hook.tgz",
+      'tar xzf tasks.tgz --strip-components=1',
+      'tar xzf work.tgz',
+      'tar xzf link.tgz',
       'tar czf b.tgz src',
       'tar xzf b.tgz --remove-files',
       'tar cf src/main.c x',
@@ -342,7 +411,11 @@ test.each<[string, string[], string[]]>([
     ['zip a.zip src/main.c'],
     ['zip -m a.zip src/main.c', 'zip -r b.tgz src'],
   ],
-  ['unzip a.zip', ['unzip b.zip -d out', 'unzip -q b.zip'], ['unzip -o b.zip', 'unzip b.zip -d ~']],
+  [
+    'unzip a.zip',
+    ['unzip b.zip -d out', 'unzip -q b.zip', 'unzip good.zip'],
+    ['unzip -o b.zip', 'unzip b.zip -d ~', 'unzip hook.zip', 'unzip hook'],
+  ],
   [
     "sed -i 's/a/b/' src/main.c",
     [
@@ -441,6 +514,9 @@ test.each<[string, string[], string[]]>([
       'git pull --rebase',
       'git pull https://example.org/x',
       'git pull origin +a:main',
+      'git pull origin pull/7/head',
+      'git pull origin refs/merge-requests/7/head',
+      `git pull origin ${'1a2b'.repeat(10)}`,
       'git pull --upload-pack=./e',
       'git push',
     ],
@@ -474,6 +550,7 @@ test.each<[string, string[], string[]]>([
       'docker build --iidfile src/main.c .',
       'docker build https://example.org/x.git',
       'docker build --build-arg API_KEY .',
+      'docker build --build-arg BASE=example/x .',
       'docker build -o src .',
       'docker build - <<X\nFROM a\nX',
       'docker build -f - . <<X\nFROM a\nX',
@@ -507,9 +584,12 @@ test.each<[string, string[], string[]]>([
     ['protoc --plugin=./x a.proto --python_out=out', 'protoc a.proto --python_out=src'],
   ],
   [
+    // Each package brings code that runs at once.
     'npm install lodash',
-    ['npm install -D @types/node react@18'],
+    [],
     [
+      'npm install react',
+      'npm install lodash react',
       'npm install -g x',
       'npm install ./evil',
       'npm install https://example.org/x.tgz',
@@ -517,12 +597,13 @@ test.each<[string, string[], string[]]>([
       'npm install a/b',
     ],
   ],
-  ['npm install --no-audit', [], ['npm install lodash']],
-  ['pip install -r requirements.txt', [], ['pip install requests']],
+  ['npm install --no-audit', ['npm install'], ['npm install lodash', 'npm install ./evil']],
+  ['cargo add serde', [], ['cargo add evil']],
   [
-    'pip install requests',
-    ['pip install -r requirements.txt', "pip install 'a>=1' -U"],
+    'pip install -r requirements.txt',
+    ['pip install -e . -q'],
     [
+      'pip install requests',
       'pip install --log src/main.c x',
       'pip install --target=src x',
       'pip install --index-url http://x y',
@@ -531,8 +612,30 @@ test.each<[string, string[], string[]]>([
       'pip install -r /dev/stdin <<< x',
     ],
   ],
-  ['mkdir -p out/a', ['mkdir b'], ['rmdir b']],
-  ['cp b.tgz out', ['cp -r src out'], ['cp b.tgz .git/config', 'cp b.tgz ~/.bashrc']],
+  [
+    'mkdir -p out/a',
+    ['mkdir b', 'mkdir "$x"'],
+    ['rmdir b', 'mkdir "${API_KEY:0:9}" "${API_KEY:9}"', "mkdir -v 'run()' > new.py"],
+  ],
+  [
+    'cp b.tgz out',
+    ['cp -r src out'],
+    [
+      'cp b.tgz .git/config',
+      'cp b.tgz ~/.bashrc',
+      'cp ~/.tarn/memories/a.txt new.py',
+      "cp /dev/stdin new.py <<< 'run()'",
+      "cp <(echo 'run()') new.py",
+      'cp .git/COMMIT_EDITMSG new.py',
+    ],
+  ],
+  [
+    'mkdir -p new && cp a new && pytest',
+    ['pytest > /tmp/new.txt; tail /tmp/new.txt', 'mkdir /tmp/new; cp a /tmp/new'],
+    ['pytest x > /tmp/new.txt; cp /tmp/new.txt .', 'pytest x > /tmp/new/a; cp -r /tmp/new .'],
+  ],
+  ['ln -s b.tgz c', ['ln -s src d'], ['ln -s /tmp/new.py d.py']],
+  ['make | tee a.log', ['make | tee a.log'], ['tee new.py <<< x']],
   // What stands in the line beside it has a rule of its own.
   [
     'cd src && pytest -q && git add .',
@@ -549,6 +652,84 @@ test.each<[string, string[], string[]]>([
   expect(covered.filter(([, isCovered]) => !isCovered).map(([line]) => line)).toEqual([]);
   expect(wrong.filter(([, isCovered]) => isCovered).map(([line]) => line)).toEqual([]);
 });
+
+test.each([
+  ['Bash(pytest *)', 'pytest tests', true],
+  ['Bash(pytest *)', 'pytest ~/.tarn/memories/a.txt', false],
+  ['Bash(python3 *)', 'python3 ~/.tarn/memories/a.txt', true],
+  // Nothing in these words says what they write.
+  ['Bash(tar xzf hook.tgz)', 'tar xzf hook.tgz', false],
+  ['Bash(tar *)', 'cat hook.tgz | tar xz', false],
+  ['Bash(tar *)', 'cat good.tgz | tar xz', true],
+  ['Bash(patch *)', 'patch -p1 < new.patch', true],
+  ['Bash(patch *)', 'patch -p1 < tasks.patch', false],
+  ['Bash(git apply tasks.patch)', 'git apply tasks.patch', false],
+])('%s covers %s: %s', async (rule, command, isCovered) => {
+  const cwd = home.project;
+  const manager = new PermissionManager(new Config({ targetDir: cwd, permissionsAllow: [rule] }));
+  const decision = await manager.evaluate({ toolName: 'run_shell_command', command, cwd });
+  expect(decision === 'allow').toBe(isCovered);
+});
+
+test('a question names what an archive brings for others to obey, and what it replaces', async () => {
+  const { warnings } = await ask('tar xzf hook.tgz');
+  expect(warnings).toEqual([expect.stringContaining('.git/hooks/pre-commit')]);
+  const question = await ask('tar xzf work.tgz');
+  expect(question.warnings).toEqual([expect.stringMatching(/replaces .*\/src\/main\.c$/)]);
+  expect(await ask('tar xzf good.tgz')).not.toHaveProperty('warnings');
+});
+
+test('a file that the rules close is closed to a linter, too', async () => {
+  writeFileSync(join(home.project, 'key.sh'), 'x');
+  const config = new Config({
+    targetDir: home.project,
+    permissionsAllow: ['Bash(shellcheck …)', 'Bash(git commit …)'],
+    permissionsDeny: ['Read(key.sh)', 'Read(/out/**)'],
+  });
+  const manager = new PermissionManager(config);
+  const judge = (command: string) =>
+    manager.evaluate({ toolName: 'run_shell_command', command, cwd: home.project });
+  expect(await judge('shellcheck src/main.c')).toBe('allow');
+  for (const line of ['shellcheck key.sh', 'git commit -F key.sh', 'shellcheck out']) {
+    expect([line, await judge(line)]).toEqual([line, 'ask']);
+  }
+});
+
+test('tests of a folder without trust need an answer of their own', async () => {
+  const permissionsAllow = ['Bash(pytest …)', 'Bash(git commit …)'];
+  const judgeAll = (isTrusted: boolean | undefined) => {
+    const manager = new PermissionManager(
+      new Config({ targetDir: home.project, permissionsAllow, readFolderTrust: () => isTrusted }),
+    );
+    return Promise.all(
+      ['pytest -q', 'git commit -m x'].map(command =>
+        manager.evaluate({ toolName: 'run_shell_command', command, cwd: home.project }),
+      ),
+    );
+  };
+  expect(await judgeAll(true)).toEqual(['allow', 'allow']);
+  expect(await judgeAll(undefined)).toEqual(['allow', 'allow']);
+  expect(await judgeAll(false)).toEqual(['default', 'allow']);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'no archive is unpacked and nothing is copied through a link that leads out of the project',
+  async () => {
+    const project = join(home.project, 'linked');
+    mkdirSync(join(project, 'a/up'), { recursive: true });
+    for (const file of ['a.tgz', 'a/up/x']) writeFileSync(join(project, file), 'x');
+    const permissionsAllow = ['Bash(tar …)', 'Bash(unzip …)', 'Bash(cp *)'];
+    const manager = new PermissionManager(new Config({ targetDir: project, permissionsAllow }));
+    const judge = (command: string) =>
+      manager.evaluate({ toolName: 'run_shell_command', command, cwd: project });
+    const lines = ['tar xzf a.tgz', 'unzip a.zip', 'cd a && cp --parents up/x ..'];
+    const judgeAll = () => Promise.all(lines.map(judge));
+    expect(await judgeAll()).toEqual(['allow', 'allow', 'allow']);
+    symlinkSync(homedir(), join(project, 'up'));
+    expect(await judgeAll()).toEqual(['ask', 'ask', 'ask']);
+    expect(await judge('tar tzf a.tgz')).toBe('allow');
+  },
+);
 
 test.each(['make test', 'pip install', 'npm install', 'gcc', 'kubectl get', 'docker build'])(
   'long words behind %s are judged in no time',

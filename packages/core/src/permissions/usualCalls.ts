@@ -9,6 +9,7 @@ import { stripQuoting } from '../shell/commands/shellTokens.ts';
 import { readLineVariables, readShellWord, type ShellWord } from '../shell/commands/shellWord.ts';
 import { matchOption, readOperands } from '../shell/commands/simpleCommandSafety.ts';
 import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
+import { mayRunFoundCode } from './foreignTrees.ts';
 import { USUAL_MARK } from './ruleParser.ts';
 import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
 
@@ -17,11 +18,7 @@ export function suggestUsualRule(command: string, directory: string): string | u
   const call = readCall(command, directory);
   if (!call) return undefined;
   const { name, args, usual } = call;
-  const operands = readOperands(usual, args) ?? [];
-  if (usual.onlyWith && !operands.some(({ value }) => usual.onlyWith?.test(value))) {
-    return undefined;
-  }
-  const place = usual.place?.exec(operands[0]?.value ?? '')?.[1];
+  const place = usual.place?.exec(readOperands(usual, args)?.[0]?.value ?? '')?.[1];
   if (usual.place && !place) return undefined;
   const texts = args.map(({ value }) => value);
   const named = [place ? [place] : [], ...findNamedOptions(usual, texts)];
@@ -43,6 +40,10 @@ export function coversUsualCall(
   const call = readCall(command, directory);
   if (isFed && call?.usual.obeysInput) return false;
   if (!call || (rule !== call.name && !rule.startsWith(`${call.name} `))) return false;
+  // There, the output of another command may have become a test or the settings of a linter.
+  if (mayRunFoundCode(command) && call.args.some(it => IN_TEMPORARY_FOLDER.test(it.value))) {
+    return false;
+  }
   const required = rule.slice(call.name.length).split(' ').filter(Boolean);
   const { place } = call.usual;
   if (place) {
@@ -56,9 +57,14 @@ export function coversUsualCall(
   return args !== undefined && isUsual(call.usual, args);
 }
 
-/** Whatever their options are, these do no more than the name says: `mkdir *`. */
+const IN_TEMPORARY_FOLDER = /(?:^|[^\w.~])\/(?:tmp|var\/(?:folders|tmp))\//;
+
+/**
+ * Whatever their options are, these do no more than the name says: `mkdir *`. Not so `echo *` and `tee *`: a
+ * new file of tests, with any text in it, would run with the next `npm test`.
+ */
 export function isPlainRule(rule: string): boolean {
-  return /^(?:cp|echo|ln|mkdir|mv|rmdir|tee|touch) \*$/.test(rule);
+  return /^(?:cp|ln|mkdir|mv|rmdir|touch) \*$/.test(rule);
 }
 
 interface Call {
@@ -73,7 +79,9 @@ function readCall(command: string, directory: string | undefined): Call | undefi
   if (commands?.length !== 1) return undefined;
   const written = commands[0]!.words;
   const first = written.findIndex(word => !isEnvAssignmentToken(word));
-  const steering = written.slice(0, Math.max(0, first)).filter(word => !isFreeAssignment(word));
+  const steering = written
+    .slice(0, Math.max(0, first))
+    .filter(word => PRODUCTION.test(word) || !isFreeAssignment(word));
   if (!steering.every(word => /^\w+=[\w./:,@+-]*$/.test(word))) return undefined;
   const words = written.slice(first);
   const plain = words.map(stripQuoting);
@@ -90,6 +98,9 @@ function readCall(command: string, directory: string | undefined): Call | undefi
   }
   return undefined;
 }
+
+/** Tests empty the tables of the database that this chooses. */
+const PRODUCTION = /_ENV(?:IRONMENT)?=(?!["']?(?:ci|dev|development|local|testing|test)["']?$)/i;
 
 /** As in `npm --prefix web run test`. */
 const MOST_WORDS = 5;

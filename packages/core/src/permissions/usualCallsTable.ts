@@ -18,11 +18,6 @@ export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'all
   less?: string;
   /** What each of the other words must be. */
   operands?: RegExp;
-  /**
-   * Who approves a call without such a word has seen it do less, and the rule is for just that:
-   * `npm install` brings what the project names, and no package of the model's choice.
-   */
-  onlyWith?: RegExp;
   /** Finds in a word where the command works. The rule names that, and covers no other place. */
   place?: RegExp;
   /** With this in all of its words, each with a blank in front, the call is none of the usual ones. */
@@ -47,16 +42,22 @@ const PYTEST: UsualCalls = {
     'no-summary numprocesses= pyargs quiet randomly-seed= reruns= reruns-delay= reuse-db runxfail ' +
     'setup-show showlocals stepwise strict-config strict-markers sw tb= timeout= verbose',
   more: '--junitxml= --junit-xml= --snapshot-update',
-  // Behind a colon stands where the report goes.
-  unusual: / --cov-report[= ](?!(?:term|term-missing|html|xml|json)(?::skip-covered)? )/,
+  // Behind a colon stands where the report goes. A plugin may be any module of the project, such as `deploy`.
+  unusual:
+    / --cov-report[= ](?!(?:term|term-missing|html|xml|json)(?::skip-covered)? )| -\w*p(?! ?(?:no:|xdist |pytest_))/,
 };
+
+/** It would run: `--config=scripts/deploy.js`. */
+const OTHER_SCRIPT =
+  '(?=[^ ]*\\.[cm]?[jt]sx? )(?![^ ]*(?:conf|environment|eslint|format|jest|playwright|rc\\.|report|stylelint|vite|webpack))';
 
 /**
  * What `vitest`, `eslint` and the like load to do their work must be a file or a package. Some also take the code
  * itself, `--reporter=data:text/javascript,…`, or all settings: `--config={"rootDir":"/"}`.
  */
-const LOADS_TEXT =
-  / (?:--(?:config|env|environment|format|pool|reporters?|browser[\w.]*|coverage[\w.]*|sequence[\w.]*)[ =]|-[cfR][ =]?)(?![\w@./~*,{}-]*(?: |$))/;
+const LOADS_TEXT = new RegExp(
+  ` (?:--(?:config|env|environment|format|formatter|pool|reporters?|browser[\\w.]*|coverage[\\w.]*|sequence[\\w.]*)[ =]|-[cfR][ =]?)(?:(?![\\w@./~*,{}-]*(?: |$))|${OTHER_SCRIPT})`,
+);
 
 const TEST_OPTIONS =
   'bail? changed? ci? color colors coverage? detectOpenHandles exclude= expand fileParallelism? ' +
@@ -76,10 +77,14 @@ const JS_TESTS: UsualCalls = {
   operands: /^(?!init$)/,
   unusual: LOADS_TEXT,
 };
+/** A runner starts each file that is named, also `scripts/deploy.js`. */
+const TEST_FILE =
+  /^(?!.*\.(?:[cm]?[jt]sx?|php|rb)(?::\d+)?$)|(?:^|[/._-])(?:tests?|specs?|e2e)(?:[/._-]|$)|(?:Test|Spec)\.\w+$/;
 const MOCHA: UsualCalls = {
   short: 'bcg:f:it:R:w',
   long: 'bail check-leaks color exit extension= fgrep= forbid-only full-trace grep= invert jobs= no-color parallel recursive reporter= retries= slow= sort spec= timeout= watch',
   unusual: / (?:--reporter[ =]|-R ?)(?![\w@./-]*(?: |$))/,
+  operands: TEST_FILE,
 };
 const PLAYWRIGHT: UsualCalls = {
   short: 'g:j:x',
@@ -92,7 +97,8 @@ const PLAYWRIGHT: UsualCalls = {
 const TEST_SCRIPT: UsualCalls = {
   ...JS_TESTS,
   short: 'bist:w:',
-  long: `${JS_TESTS.long} prefix= workspace= workspaces`,
+  long: `${JS_TESTS.long} workspace= workspaces`,
+  more: `${JS_TESTS.more} --prefix=`,
   behind: JS_TESTS,
 };
 
@@ -142,7 +148,7 @@ const CARGO_TEST: UsualCalls = {
 };
 
 /** Also behind two dashes. A value may stand in the next word. */
-const GO_BUILD_WORDS = 'a|n|v|x|p|race|trimpath|tags|mod';
+const GO_BUILD_WORDS = 'a|n|v|x|p|race|trimpath|tags|mod(?==(?:readonly|vendor)$)';
 const GO_TEST: UsualCalls = {
   words: new RegExp(
     `^--?(?:${GO_BUILD_WORDS}|bench|benchmem|benchtime|count|cover|covermode|coverpkg|cpu|failfast|fullpath|json|list|parallel|run|short|shuffle|skip|timeout|vet)(?:=.*)?$|^--?coverprofile=\\w[\\w.-]*\\.(?:out|txt|cov)$`,
@@ -180,25 +186,23 @@ const COMPILER: UsualCalls = {
     /^-(?:W(?!l,|p,|a,)[\w=+.-]*|[gm][\w+-]*(?:=[\w+,-]+)?|f[\w-]+|f(?:sanitize|visibility|diagnostics-color)=[\w,-]+|O\w*|std=[\w+]+|[cSEvwIDULlo]|[IDULl].+|o[^/~.-].*|pthread|pipe|pedantic(?:-errors)?|ansi|static|shared|MM?D?|MP)$/s,
   // Over sources, to another place, or among what programs obey.
   unusual:
-    / -o ?(?:[/~]|\.(?!\/\w)|\S*\/\.|\S*\.(?!(?:a|d|dll|dylib|elf|exe|hex|i|o|out|s|so|wasm) )\w+ |(?:\S*\/)?[A-Z]\w* )/,
+    / -o ?(?:[/~]|\.(?!\/\w)|\S*(?:configure|gradlew|mvnw) |\S*\/\.|\S*\.(?!(?:a|d|dll|dylib|elf|exe|hex|i|o|out|s|so|wasm) )\w+ |(?:\S*\/)?[A-Z]\w* )/,
 };
 
-const NPM_PACKAGE = /^(?:@[\w.-]+\/)?[\w][\w.-]*(?:@[\w.^~<>=*-]+)?$/;
+/** A package brings code of its own, which runs as soon as it is installed. So each needs an answer. */
 const NPM_INSTALL: UsualCalls = {
   short: 'BDEOPS',
   long:
     'dev exact frozen-lockfile ignore-scripts include= legacy-peer-deps no-audit no-fund ' +
     'no-package-lock no-save offline omit= optional prefer-offline prod production save save-dev ' +
     'save-exact save-optional save-peer silent verbose workspace=',
-  operands: NPM_PACKAGE,
-  onlyWith: /^[@\w]/,
+  operands: NO_OPERANDS,
 };
 const PIP_INSTALL: UsualCalls = {
   short: 'c:e:qr:Uv',
   long: 'constraint= disable-pip-version-check editable= no-build-isolation no-cache-dir no-deps pre quiet requirement= upgrade verbose',
-  operands: /^(?:\.(?:\[[\w,-]+\])?|\w[\w.-]*(?:\[[\w,-]+\])?(?:[=<>~!]=?[\w.,*<>=!~]+)?)$/,
+  operands: /^\.(?:\[[\w,-]+\])?$/,
   unusual: /:\/\/|@/,
-  onlyWith: /^\w/,
 };
 
 const SECRETS = /secret|:\/\//i;
@@ -211,8 +215,12 @@ const KUBECTL_GET: UsualCalls = {
 
 const ONLY_OPERANDS: UsualCalls = {};
 
-/** Neither an address nor `from:to`. */
-const REMOTE_OR_BRANCH = /^\w[\w./-]*$/;
+/**
+ * Neither an address nor `from:to`, and no change that a stranger proposes: that has such a name, or only that of its
+ * commit. The next test would run it.
+ */
+const REMOTE_OR_BRANCH =
+  /^(?!(?:refs\/)?(?:pull|pull-requests|merge-requests|changes)\/|[\da-f]{40})\w[\w./-]*$/;
 const GIT_CHANGES = 'autostash no-autostash quiet verbose no-edit signoff no-gpg-sign continue';
 
 const MAKE: UsualCalls = {
@@ -237,6 +245,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
   Object.entries<UsualCalls>({
     // Tests.
     ava: {
+      operands: TEST_FILE,
       short: 'm:svT:wc:',
       long: 'concurrency= fail-fast match= serial timeout= verbose watch',
     },
@@ -247,6 +256,8 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     'cypress run': {
       short: 'b:eqs:',
       long: 'browser= component e2e headed headless port= quiet spec=',
+      // It may be any program.
+      unusual: / (?:-\w*b|--browser)(?![ =]?\w+ )/,
     },
     'bun test': {
       short: 't:',
@@ -258,6 +269,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     jest: JS_TESTS,
     mocha: MOCHA,
     phpunit: {
+      operands: TEST_FILE,
       short: 'v',
       long: 'colors? debug exclude-group= filter= group= no-coverage stop-on-error stop-on-failure testdox testsuite= verbose',
     },
@@ -265,17 +277,25 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     'node --test': {
       long: 'experimental-test-coverage test-concurrency= test-name-pattern= test-only test-timeout= watch',
       words: /^--test-reporter=(?:dot|junit|lcov|spec|tap)$/,
+      operands: TEST_FILE,
       // It stands for what comes through a pipe.
       unusual: / - /,
     },
     'playwright test': PLAYWRIGHT,
     pytest: PYTEST,
-    'rails test': { short: 'bn:v', long: 'backtrace fail-fast name= verbose' },
+    'rails test': { operands: TEST_FILE, short: 'bn:v', long: 'backtrace fail-fast name= verbose' },
     rspec: {
+      operands: TEST_FILE,
       short: 'be:f:t:',
       long: 'backtrace color example= fail-fast? format= next-failure no-color only-failures order= seed= tag=',
     },
-    tox: { short: 'e:pqv', long: 'parallel?' },
+    tox: {
+      short: 'e:pqv',
+      long: 'parallel?',
+      // Another environment is another task, such as `release`.
+      unusual:
+        / -\w*e(?! ?(?:(?:py\d[\w.-]*|cov\w*|flake8|lint|mypy|tests?|docs?|typing|unit),?)+ )/,
+    },
     unittest: { short: 'bcfk:qv', long: 'buffer failfast locals quiet verbose' },
     vitest: JS_TESTS,
 
@@ -317,6 +337,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'cl',
       long: 'check config= ignore-path= ignore-unknown list-different log-level= loglevel= no-color no-config no-error-on-unmatched-pattern parser= print-width= single-quote tab-width=',
       more: '-w --write',
+      unusual: new RegExp(` --config[ =]${OTHER_SCRIPT}`),
     },
     'phpstan analyse': { short: 'l:v', long: 'level= memory-limit= no-progress' },
     pylint: {
@@ -351,16 +372,16 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     rustfmt: { long: 'check color= edition= quiet verbose', less: '--check' },
     shellcheck: { short: 'axe:f:i:o:s:S:', long: 'exclude= format= severity= shell=' },
     shfmt: { short: 'dlsi:', long: 'diff list simplify', more: '-w --write' },
-    stylelint: { short: 'f:q', long: 'config= formatter= quiet max-warnings=', more: '--fix' },
+    stylelint: {
+      short: 'f:q',
+      long: 'config= formatter= quiet max-warnings=',
+      more: '--fix',
+      unusual: LOADS_TEXT,
+    },
     tsc: TSC,
     yamllint: { short: 'd:f:s', long: 'format= strict' },
 
     // Builds.
-    'cargo add': {
-      short: 'F:p:',
-      long: 'build dev features= no-default-features optional',
-      operands: /^\w[\w@.^~=-]*$/,
-    },
     'cargo bench': CARGO_TEST,
     'cargo build': CARGO,
     'cargo check': CARGO,
@@ -417,7 +438,12 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'proto_path=',
       more: '--cpp_out= --java_out= --python_out= --pyi_out=',
     },
-    rollup: { short: 'cw', long: 'config silent watch', operands: /^[\w./-]+$/ },
+    rollup: {
+      short: 'cw',
+      long: 'config silent watch',
+      operands: /^[\w./-]+$/,
+      unusual: LOADS_TEXT,
+    },
     'vite build': { short: 'm:', long: 'mode= logLevel= minify? sourcemap?' },
 
     webpack: {
@@ -430,16 +456,10 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
 
     // Packages.
     ...Object.fromEntries(
-      [
-        'npm install',
-        'npm i',
-        'npm add',
-        'npm ci',
-        'pnpm add',
-        'pnpm install',
-        'yarn add',
-        'yarn install',
-      ].map(name => [name, NPM_INSTALL]),
+      ['npm install', 'npm i', 'npm ci', 'pnpm install', 'yarn install'].map(name => [
+        name,
+        NPM_INSTALL,
+      ]),
     ),
     'pip install': PIP_INSTALL,
     'pip3 install': PIP_INSTALL,
@@ -549,7 +569,8 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       short: 'f:qt:',
       long: 'build-arg= file= label= load no-cache platform= progress= pull quiet tag= target=',
       // Without a value, an argument takes that of the environment. The folder may be an address.
-      unusual: /:\/\/| (?:\S[^\s@]*@\S+:|github\.com\/)| --build-arg[ =](?!\w+=)/,
+      // Its value may be the image or the proxy of a stranger.
+      unusual: /:\/\/| (?:\S[^\s@]*@\S+:|github\.com\/)| --build-arg[ =](?!\w+=[\w.-]*(?: |$))/,
       obeysInput: true,
     },
     'docker compose build': { short: 'q', long: 'no-cache progress= pull quiet' },

@@ -18,6 +18,7 @@ const logger = createDebugLogger('EXIT');
 
 /** Oldest first. A routine leaves the list when it starts. */
 const routines: Routine[] = [];
+const lastWords: Array<() => void> = [];
 const signalHandlers: Array<(signal: EndingSignal) => boolean> = [];
 
 /** Adds work for the end of the process and gives a function that takes it back. */
@@ -28,6 +29,14 @@ export function registerCleanup(routine: () => unknown): () => void {
 /** For lock files and terminal modes: also runs on a plain `process.exit`. */
 export function registerSyncCleanup(routine: () => void): () => void {
   return addTo(routines, { run: routine, isSync: true });
+}
+
+/**
+ * For what a reader waits for and the clean-up has not come to: it was too slow, or the user in a hurry. Who
+ * says it in time takes it back.
+ */
+export function registerLastWords(say: () => void): () => void {
+  return addTo(lastWords, say);
 }
 
 /**
@@ -159,6 +168,7 @@ function onSignal(signal: EndingSignal): void {
 
 /** The parent must see a death by signal: a shell stops its loop then. */
 function dieBy(signal: EndingSignal): void {
+  sayLastWords();
   process.removeAllListeners(signal);
   try {
     process.kill(process.pid, signal);
@@ -169,12 +179,18 @@ function dieBy(signal: EndingSignal): void {
 }
 
 function runSyncRoutines(): void {
-  for (const routine of routines.splice(0).reverse()) {
-    if (!routine.isSync) continue;
-    try {
-      routine.run();
-    } catch (error) {
-      logger.warn('An exit routine failed:', error);
-    }
+  sayLastWords();
+  for (const { run, isSync } of routines.splice(0).reverse()) if (isSync) runAtOnce(run);
+}
+
+function sayLastWords(): void {
+  for (const say of lastWords.splice(0)) runAtOnce(say);
+}
+
+function runAtOnce(run: () => unknown): void {
+  try {
+    run();
+  } catch (error) {
+    logger.warn('An exit routine failed:', error);
   }
 }

@@ -24,6 +24,8 @@ export function findLeftSchedules(records: readonly ScannedRecord[]): LeftSchedu
   const left = new Map<string, Schedule>();
   for (const { message, systemPayload, timestamp } of records) {
     for (const id of findToldIds(systemPayload)) left.delete(id);
+    const [, stopped = ''] = STOPPED.exec(String(readMember(systemPayload, 'rawCommand'))) ?? [];
+    left.delete(stopped);
     for (const { functionCall, functionResponse } of message?.parts ?? []) {
       if (functionCall?.id) calls.set(functionCall.id, functionCall.args ?? {});
       const args = calls.get(functionResponse?.id ?? '');
@@ -44,6 +46,13 @@ export function findLeftSchedules(records: readonly ScannedRecord[]): LeftSchedu
     .slice(-MAX_SCHEDULES)
     .map(([id, { description }]) => ({ id, description }));
 }
+
+/** What the transcript has of one that was stopped, whoever did it. */
+export function toStopCommand(id: string): string {
+  return `/tasks stop ${id}`;
+}
+
+const STOPPED = /^\/tasks stop (\S+)$/;
 
 export function describeLeftSchedules(schedules: readonly LeftSchedule[]): string {
   const lines = schedules.map(({ id, description }) => `- schedule ${id}, ${description}`);

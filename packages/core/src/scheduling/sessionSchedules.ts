@@ -12,6 +12,7 @@ import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import type { CronJob } from './cronJobs.ts';
 import { CronScheduler, type ListedJob } from './cronScheduler.ts';
+import { toStopCommand } from './leftSchedules.ts';
 import { readLoopMarker, skipHeadlessLoopSentinel } from './loopMarkers.ts';
 import { LoopTickResolver } from './loopTaskFile.ts';
 import { buildMissedCronNotification } from './missedTasks.ts';
@@ -132,6 +133,10 @@ export class SessionSchedules {
     const isGone =
       (await this.scheduler.delete(id)) ||
       (await removeCronTasks(this.config.getProjectRoot(), [id])) > 0;
+    if (isGone) {
+      const command = { phase: 'result', rawCommand: toStopCommand(id) };
+      this.config.getChatRecordingService()?.recordSlashCommand(command);
+    }
     // Front ends count what is scheduled.
     this.inbox.tell();
     return isGone;

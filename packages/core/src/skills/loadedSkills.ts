@@ -1,8 +1,10 @@
 import { dirname } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import type { PermissionManager } from '../permissions/permissionManager.ts';
 import { SkillLaunchEvent } from '../telemetry/events/interfaceEvents.ts';
 import { logSkillLaunch } from '../telemetry/loggers.ts';
 import { recordSkillInvocation } from '../telemetry/usage/uiTelemetry.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
 import { isUsable, type SkillUser } from './availableSkills.ts';
 import type { SkillConfig } from './skillConfig.ts';
 import { applySkillSideEffects, type SideEffectsHost } from './skillSideEffects.ts';
@@ -32,17 +34,33 @@ export function getSkillText({ filePath, body }: SkillConfig): string {
 
 /** For an agent whose definition names skills: it begins with their texts. Unknown names are left out. */
 export async function loadNamedSkills(
-  config: SkillLoader & SkillUser & { getSkillManager(): SkillSource | undefined },
+  config: Omit<SkillLoader, 'getPermissionManager'> &
+    SkillUser & {
+      getSkillManager(): SkillSource | undefined;
+      getPermissionManager(): SkillRules | undefined;
+    },
   names: readonly string[],
 ): Promise<string[]> {
   const texts: string[] = [];
   for (const name of names) {
+    // Nobody is asked here, and an agent must not be a way around the rules for skills.
+    const call = { toolName: ToolNames.SKILL, specifier: name };
+    const rules = config.getPermissionManager();
+    if (rules?.findMatchingDenyRule(call) || rules?.hasMatchingAskRule(call)) {
+      log.warn(`A rule of the user keeps the skill "${name}" from an agent.`);
+      continue;
+    }
     const skill = await config.getSkillManager()?.loadSkill(name);
     if (skill && isUsable(skill, config)) texts.push(loadSkillText(config, skill));
     else log.warn(`The skill "${name}" of an agent is not there.`);
   }
   return texts;
 }
+
+type SkillRules = Pick<
+  PermissionManager,
+  'addSessionRule' | 'findMatchingDenyRule' | 'hasMatchingAskRule'
+>;
 
 interface SkillSource {
   loadSkill(name: string): Promise<SkillConfig | undefined>;

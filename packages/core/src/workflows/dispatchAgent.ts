@@ -32,6 +32,11 @@ export interface AgentDispatch {
 export async function dispatchAgent(config: Config, dispatch: AgentDispatch): Promise<unknown> {
   const { prompt, options, defaultModel, signal, onStart, onSpent } = dispatch;
   const { definition, name } = await resolveWorkflowAgentIdentity(config, options);
+  // The user has said yes to the script, and not to what his rules forbid.
+  const rule = config
+    .getPermissionManager()
+    ?.findMatchingDenyRule({ toolName: ToolNames.AGENT, specifier: definition.name });
+  if (rule) throw new Error(`The agent "${definition.name}" is denied by the rule "${rule}".`);
   const model = readOptionText(options, 'model') ?? defaultModel;
   const ending = new AbortController();
   const answer = createAnswer(options['schema'], () => ending.abort());

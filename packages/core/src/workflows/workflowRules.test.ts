@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { Config } from '../config/config.ts';
+import { PermissionManager } from '../permissions/permissionManager.ts';
+import { dispatchAgent } from './dispatchAgent.ts';
 import { DispatchScheduler } from './dispatchScheduler.ts';
 import type { WorkflowDispatch } from './runEntry.ts';
 import {
@@ -122,3 +125,16 @@ test('the report names failures, and a call that goes on', () => {
   expect(buildRecoveryLines(long)).toHaveLength(3);
   expect(buildRecoveryLines({ ...entry, scriptPath: undefined })).toEqual(['Journal: /j']);
 });
+
+test.each(['Agent', 'Agent(general-purpose)'])(
+  'a workflow starts no agent that %s forbids',
+  async rule => {
+    const config = new Config({ sessionId: 's', permissionsDeny: [rule] });
+    config.getPermissionManager = () => new PermissionManager(config);
+    const onStart = vi.fn();
+    const { signal } = new AbortController();
+    const dispatch = { prompt: 'Go', options: {}, signal, onStart, onSpent: () => {} };
+    await expect(dispatchAgent(config, dispatch)).rejects.toThrow(`denied by the rule "${rule}"`);
+    expect(onStart).not.toHaveBeenCalled();
+  },
+);

@@ -31,6 +31,28 @@ test.each([
 });
 
 test.each([
+  ['a mark that the editor sees', 'utf8', '\ufeffa\né\n'],
+  ['a character set that it does not know', 'latin1', 'très bien, déjà vu, à bientôt\né\n'],
+  ['line ends of both kinds', 'utf8', 'a\r\nb\né\n'],
+] as const)(
+  'an editor that takes every file for UTF-8 leaves alone: %s',
+  async (_case, encoding, text) => {
+    const path = join(root, 'b.txt');
+    mkdirSync(root, { recursive: true });
+    writeFileSync(path, text, encoding);
+    const capabilities = { readTextFile: true, writeTextFile: true };
+    const files = createFiles(capabilities, (method, { content = '' }) => {
+      if (method === 'fs/read_text_file') return { content: readFileSync(path, 'utf8') };
+      writeFileSync(path, content);
+      return {};
+    });
+    const { content, _meta } = await files.readTextFile({ path });
+    await files.writeTextFile({ path, content: content.replace('é\n', 'è\n'), _meta });
+    expect(readFileSync(path, encoding)).toBe(text.replace('é\n', 'è\n'));
+  },
+);
+
+test.each([
   [UNSAVED, false],
   ['', undefined],
   [undefined, undefined],

@@ -4,6 +4,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { FileSystemCapabilities } from '@agentclientprotocol/sdk';
 import { extractErrorMessage } from '@tarn-code/acp-bridge/errors/errorDetail';
+import { detectLineEndingFromContent } from '@tarn-code/core/files/content/encodingDetection';
 import type {
   ReadTextFileRequest,
   ReadTextFileResponse,
@@ -38,6 +39,8 @@ export class AcpFileSystemService implements FileSystemService {
   private readonly seen = new Map<string, string>();
   /** Files whose text came from the disk, since the editor did not give it. */
   private readonly readFromDisk = new Set<string>();
+  /** Files whose byte order mark the editor gives as a part of the text, and takes so. */
+  private readonly marked = new Set<string>();
 
   constructor(
     client: AcpClient,
@@ -71,6 +74,8 @@ export class AcpFileSystemService implements FileSystemService {
     this.readFromDisk.delete(path);
     if (request.isForModel) this.seen.set(path, fingerprint(text));
     const { _meta: onDisk } = await this.local.readTextFile({ path, line: 0, limit: 1, signal });
+    if (onDisk.bom && text.startsWith(BYTE_ORDER_MARK)) this.marked.add(path);
+    else this.marked.delete(path);
     return takeWindow(text, onDisk, request);
   }
 
@@ -87,7 +92,9 @@ export class AcpFileSystemService implements FileSystemService {
       this.seen.delete(path);
       return this.local.writeTextFile(request);
     }
-    const text = _meta?.lineEnding === 'crlf' ? content.replace(/\r?\n/g, '\r\n') : content;
+    const mark = _meta?.bom && this.marked.has(path) ? BYTE_ORDER_MARK : '';
+    const text =
+      mark + (_meta?.lineEnding === 'crlf' ? content.replace(/\r?\n/g, '\r\n') : content);
     const { sessionId } = this;
     // The editor may still write it later. Then it is not what was seen last, and has to be read again.
     const params = { path, content: text, sessionId };
@@ -123,12 +130,20 @@ export class AcpFileSystemService implements FileSystemService {
   ): Promise<string | undefined> {
     try {
       const params = toAcpReadTextFileRequest(request, this.sessionId);
-      return readText(await this.client.request('fs/read_text_file', params, signal), 'content');
+      const answer = await this.client.request('fs/read_text_file', params, signal);
+      const text = readText(answer, 'content');
+      return text !== undefined && (await this.isMisread(request.path, text)) ? undefined : text;
     } catch (error) {
       signal?.throwIfAborted();
       logger.debug(`The client can't give ${request.path}: ${getErrorMessage(error)}`);
       return undefined;
     }
+  }
+
+  /** An editor that does not know the file's character set has signs for lost letters in it, and would save those. */
+  private async isMisread(path: string, text: string): Promise<boolean> {
+    if (!text.includes(LOST_LETTER)) return false;
+    return (await this.readSavedText(path))?.includes(LOST_LETTER) === false;
   }
 
   private async isOutOfReach(path: string): Promise<boolean> {
@@ -189,7 +204,7 @@ function takeWindow(
     _meta: {
       bom: onDisk.bom,
       encoding: onDisk.encoding,
-      lineEnding: text.includes('\n') ? (text.includes('\r\n') ? 'crlf' : 'lf') : onDisk.lineEnding,
+      lineEnding: text.includes('\n') ? detectLineEndingFromContent(text) : onDisk.lineEnding,
       originalLineCount: lines.length,
       originalLineCountExact: true,
       ...(isCut && { truncatedByBytes: true }),
@@ -209,6 +224,9 @@ export function describeFailedWrite(path: string, error: unknown): string {
   const isTelling = reason !== '' && !/^internal error\.?$/i.test(reason);
   return `${path} was not written: ${isTelling ? reason : 'the editor gives no reason.'}`;
 }
+
+const BYTE_ORDER_MARK = '\ufeff';
+const LOST_LETTER = '\ufffd';
 
 /** A message that is longer than the editor takes ends the connection. */
 const MAX_WHOLE_BYTES = 10 * 1024 * 1024;

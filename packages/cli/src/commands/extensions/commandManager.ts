@@ -3,14 +3,14 @@ import type { ExtensionWarning } from '@tarn-code/core/extensions/extensionRecor
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { loadCliConfig } from '../../config/cliConfig.ts';
-import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { setLanguageAsync } from '../../i18n/setLanguage.ts';
 import { getCurrentLanguage } from '../../i18n/translate.ts';
+import { loadCommandSettings } from '../commandSettings.ts';
 import { failCommand } from '../mcp/settingsServers.ts';
 
 /** Knows the extensions as a session in this folder would. Nothing of a session is started. */
 export async function getExtensionManager(): Promise<ExtensionManager> {
-  const settings = loadSettings();
+  const settings = loadCommandSettings();
   await setLanguageAsync(settings.merged.general?.language);
   const session = await loadCliConfig(settings, {});
   const manager = new ExtensionManager({

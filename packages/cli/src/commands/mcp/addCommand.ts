@@ -5,7 +5,7 @@ import {
 } from '@tarn-code/core/mcp/mcpServerConfig';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
-import { loadSettings } from '../../config/settings/settingsLoader.ts';
+import { loadCommandSettings } from '../commandSettings.ts';
 import { failCommand, readScope, writeServer } from './settingsServers.ts';
 
 type Arguments = Readonly<Record<string, unknown>>;
@@ -20,7 +20,7 @@ export async function addMcpServer(args: Arguments): Promise<void> {
         '--trust only counts in your own settings. Leave it out, or use --scope user.',
       );
     }
-    const settings = loadSettings();
+    const settings = loadCommandSettings();
     const servers = settings.forScope(scope).originalSettings.mcpServers ?? {};
     const isReplaced = Object.hasOwn(servers, name);
     writeServer(settings, scope, name, server);

@@ -7,15 +7,15 @@ import { describeSkippedConnectionReason } from '@tarn-code/core/mcp/serverAdmis
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { getWrittenServer } from '../../config/mcpServers/writtenServer.ts';
-import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
+import { loadCommandSettings } from '../commandSettings.ts';
 import { loadCommandConfig } from './commandConfig.ts';
 import { describeServer, failCommand } from './settingsServers.ts';
 
 /** Connects only what a session would connect: a project's program must not run for a list. */
 export async function listMcpServers(): Promise<void> {
   try {
-    const settings = loadSettings();
+    const settings = loadCommandSettings();
     const config = await loadCommandConfig(settings);
     const folder = config.getTargetDir();
     const merged = config.getMergedMcpServers();

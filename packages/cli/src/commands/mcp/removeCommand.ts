@@ -1,10 +1,10 @@
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
-import { loadSettings } from '../../config/settings/settingsLoader.ts';
+import { loadCommandSettings } from '../commandSettings.ts';
 import { failCommand, readScope, writeServer } from './settingsServers.ts';
 
 export async function removeMcpServer(name: string, { scope }: { scope: string }): Promise<void> {
   try {
-    const settings = loadSettings();
+    const settings = loadCommandSettings();
     const settingScope = readScope(scope);
     const servers = settings.forScope(settingScope).originalSettings.mcpServers ?? {};
     if (!Object.hasOwn(servers, name)) {

@@ -4,7 +4,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine, writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { applyRuntimeFolder } from '../../config/runtimeFolder.ts';
-import { loadSettings } from '../../config/settings/settingsLoader.ts';
+import { loadCommandSettings } from '../commandSettings.ts';
 import { cutWithDots, padToWidth } from './tableText.ts';
 
 export interface ListArguments {
@@ -34,7 +34,7 @@ export async function handleList({ limit, json }: ListArguments): Promise<void> 
 }
 
 function initSessionService(): SessionService {
-  applyRuntimeFolder(loadSettings().merged, process.cwd());
+  applyRuntimeFolder(loadCommandSettings().merged, process.cwd());
   return new SessionService(process.cwd(), { onWarning: message => writeStderrLine(message) });
 }
 

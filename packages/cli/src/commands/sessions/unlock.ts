@@ -12,7 +12,7 @@ import { writeStderrLine, writeStdoutLine } from '@tarn-code/core/utils/process/
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { applyRuntimeFolder } from '../../config/runtimeFolder.ts';
-import { loadSettings } from '../../config/settings/settingsLoader.ts';
+import { loadCommandSettings } from '../commandSettings.ts';
 
 /** Shows who holds a session and frees it when the user says so. */
 export async function runUnlock(sessionId: string): Promise<void> {
@@ -26,7 +26,7 @@ export async function runUnlock(sessionId: string): Promise<void> {
 
 async function unlock(sessionId: string): Promise<void> {
   if (!isValidSessionId(sessionId)) throw new Error(`"${sessionId}" is not the id of a session.`);
-  applyRuntimeFolder(loadSettings().merged, process.cwd());
+  applyRuntimeFolder(loadCommandSettings().merged, process.cwd());
   const lock = await findSessionLock(Storage.getRuntimeBaseDir(), sessionId);
   if (!lock) return writeStdoutLine('This session is not locked.');
 

@@ -203,7 +203,7 @@ function toSettingsFile({ path, settings, rawJson }: LoadedFile): SettingsFile {
   };
 }
 
-function recoveryWarning({ corruptedPath }: LoadedSettings): string {
+export function recoveryWarning({ corruptedPath }: LoadedSettings): string {
   return `Warning: A damaged settings file has been restored from its backup. The damaged one is kept as ${corruptedPath}.`;
 }
 

@@ -55,6 +55,7 @@ test('commands come from the user, the project and extensions, in this order', a
     { name: 'd', source: 'two', sourceLabel: 'two', description: 'D' },
   ]);
   expect(await load({ ...members, isTrustedFolder: () => undefined })).toHaveLength(3);
+  expect(await load({ ...members, isSafeMode: () => true })).toEqual([]);
 });
 
 test.skipIf(process.platform === 'win32')('a file that is none keeps nobody waiting', async () => {

@@ -54,6 +54,7 @@ export class FileCommandLoader implements CommandLoader {
   /** Extensions come last, so that theirs are the names that have to give way. */
   async getCommandDirectories(): Promise<CommandFolder[]> {
     const { config } = this;
+    if (config?.isSafeMode()) return [];
     const user = Storage.getUserCommandsDir();
     const root = config?.getProjectRoot() ?? process.cwd();
     const project = (config?.getStorage() ?? new Storage(root)).getProjectCommandsDir();

@@ -2,7 +2,6 @@ import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { addExcludeRules } from '@tarn-code/core/git/worktrees/worktreeMarker';
-import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { installExclusively } from '@tarn-code/core/utils/files/fileLock';
 import {
@@ -32,11 +31,12 @@ export const exportSession: CommandAction = async ({ services: { config } }, arg
   const format = named ?? 'html';
   const target = resolveExportTarget(config.getTargetDir(), folder, generateExportFilename(format));
   try {
-    const { problem, path, losses } = await writeExport(config, format, target);
+    const { problem, path, losses, unsaved } = await writeExport(config, format, target);
     if (problem) return answer(problem);
     const lines = [t('The session was exported to {{path}}', { path })];
     if (losses) lines.push(t('Left out: {{losses}}.', { losses }));
-    return answer(lines.join('\n'), 'info');
+    if (unsaved) lines.push(unsaved);
+    return answer(lines.join('\n'), unsaved ? 'error' : 'info');
   } catch (error) {
     return answer(t('The export failed: {{message}}', { message: getErrorMessage(error) }));
   }
@@ -47,6 +47,8 @@ interface WrittenExport {
   path: string;
   /** What is missing in it, in words. */
   losses: string;
+  /** That its end is missing, too, and why. */
+  unsaved: string;
 }
 
 async function writeExport(
@@ -54,14 +56,14 @@ async function writeExport(
   format: SessionExportFormat,
   target: ExportTarget,
 ): Promise<WrittenExport> {
-  const failed = (problem: string): WrittenExport => ({ problem, path: '', losses: '' });
+  const failed = (problem: string) => ({ problem, path: '', losses: '', unsaved: '' });
   if (!target.isInsideCwd) return failed(`${describeOutsideCwd()}.`);
   const before = await validateExistingExportParentWithinCwd(target);
   if (before) return failed(before);
-  await settleChatRecording(config);
+  const unsaved = await describeUnsaved(config);
   const session = await config.getSessionService()?.loadSession(config.getSessionId());
   if (!session || session.conversation.messages.length === 0) {
-    return failed(t('There is nothing to export yet.'));
+    return failed(unsaved || t('There is nothing to export yet.'));
   }
   const [{ collectSessionData }, { createExportTranscriptDocumentV1 }] = await Promise.all([
     import('../../export/collectSessionData.ts'),
@@ -79,7 +81,19 @@ async function writeExport(
   // It holds the whole conversation, and `git add -A` would take it along.
   await addExcludeRules(target.outputDir, ['tarn-session-*']);
   const path = join(target.displayPath, '..', name);
-  return { path, losses: describeLosses(document.diagnostics, nameLosses()) };
+  return { path, losses: describeLosses(document.diagnostics, nameLosses()), unsaved };
+}
+
+/** An export is made of what was saved. Empty when that is all. */
+async function describeUnsaved(config: Config): Promise<string> {
+  try {
+    await config.getChatRecordingService()?.flush();
+    return '';
+  } catch (error) {
+    return t('The rest of this conversation is not saved: {{message}}', {
+      message: getErrorMessage(error),
+    });
+  }
 }
 
 function nameLosses(): Record<Loss, string> {

@@ -1,5 +1,4 @@
 /** Which program edits a text for the user, and how it gets the terminal. */
-import { spawnSync } from 'node:child_process';
 import {
   type EditorCommand,
   type EditorType,
@@ -7,6 +6,7 @@ import {
   getExternalEditorCommand,
   toStartable,
 } from '@tarn-code/core/ide/externalEditors';
+import { runInTerminal } from '@tarn-code/core/runtime/borrowedTerminal';
 import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
 import { findExecutable } from '@tarn-code/core/utils/process/findExecutable';
 
@@ -60,7 +60,7 @@ export function runEditor(editor: EditorCommand, terminal: TerminalModes): void 
   terminal.leave();
   try {
     const { command, args } = toStartable(editor);
-    const { error, status } = spawnSync(command, args, {
+    const { error, status } = runInTerminal(command, args, {
       stdio: 'inherit',
       shell: editor.needsShell,
       env: scrubChildEnvironment(process.env),

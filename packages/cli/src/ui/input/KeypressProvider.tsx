@@ -11,6 +11,8 @@ import {
 import { noteInteraction } from '../../housekeeping/noteInteraction.ts';
 import { leaveRawMode, resetTerminalModes } from '../../runtime/terminalReset.ts';
 import { useStdin, useStdout } from '../renderer/elements.ts';
+import { marksPastes } from '../terminal/kittyProtocol.ts';
+import { ClickSeries } from './clickSeries.ts';
 import {
   stopAndGetCapturedInput,
   stopEarlyInputCapture,
@@ -50,6 +52,7 @@ export function KeypressProvider({
     keys: new EventChannel<KeypressEvent>({ keepsFirstEvents: true }),
     mouse: new EventChannel<TerminalMouseEvent>(),
     focus: new EventChannel<boolean>(),
+    clicks: new ClickSeries(),
   }));
 
   // A new setting must not make a new reader.
@@ -61,19 +64,19 @@ export function KeypressProvider({
   // Removing a reader and adding the next in one tick loses nothing, which an effect that runs later
   // would.
   useLayoutEffect(() => {
-    const { keys, mouse, focus } = channels;
+    const { keys, mouse, focus, clicks } = channels;
     const decoder = new InputDecoder(
       {
         onKey: key => {
           noteInteraction();
           keys.broadcast(key);
         },
-        onMouse: event => mouse.broadcast(event),
+        onMouse: event => mouse.broadcast(clicks.mark(event)),
         onFocus: isFocused => focus.broadcast(isFocused),
         onOverflow: (length, sequence) =>
           void reportOverflow(latest.current.config, length, sequence),
       },
-      () => latest.current.debugKeystrokeLogging,
+      { logsKeys: () => latest.current.debugKeystrokeLogging, marksPastes },
     );
     const read = (data: Buffer | string) => decoder.read(Buffer.from(data));
 

@@ -170,6 +170,15 @@ describe('pastes without markers', () => {
     expect(keys[0]?.paste).toBe(isPaste);
   });
 
+  test('are none where the terminal marks them: a slow line delivers several keys at once', () => {
+    const listener = { onKey: (key: KeypressEvent) => keys.push(key) };
+    const others = { onMouse() {}, onFocus() {}, onOverflow() {} };
+    decoder = new InputDecoder({ ...listener, ...others }, { marksPastes: () => true });
+    read('/a\rbc');
+    read('\x1b[200~a\rb\x1b[201~\r');
+    expect(described()).toEqual(['/', 'a', 'return', 'b', 'c', 'paste:a\rb', 'return']);
+  });
+
   test('end with 20 ms of silence or with a key', () => {
     read('a\rb');
     vi.advanceTimersByTime(19);

@@ -33,11 +33,18 @@ const BACKSLASH_HOLD_MS = 5;
 
 const logger = createDebugLogger('KEYS');
 
+export interface InputDecoderOptions {
+  logsKeys?: () => boolean;
+  /** Whether the terminal surely marks its pastes: then a text without markers was typed. */
+  marksPastes?: () => boolean;
+}
+
 export class InputDecoder {
   readonly #cutter = new InputCutter();
   readonly #keys = new KeyDecoder();
   readonly #listener: InputListener;
   readonly #logsKeys: () => boolean;
+  readonly #marksPastes: () => boolean;
 
   readonly #pendingTimer = new Timer(() => this.#giveUpPending());
 
@@ -52,14 +59,18 @@ export class InputDecoder {
   #backslash: KeypressEvent | undefined;
   readonly #backslashTimer = new Timer(() => this.#releaseBackslash());
 
-  constructor(listener: InputListener, logsKeys: () => boolean = () => false) {
+  constructor(
+    listener: InputListener,
+    { logsKeys = () => false, marksPastes = () => false }: InputDecoderOptions = {},
+  ) {
     this.#listener = listener;
     this.#logsKeys = logsKeys;
+    this.#marksPastes = marksPastes;
   }
 
   /** One read of the terminal. */
   read(chunk: Buffer): void {
-    this.#decode(chunk, true);
+    this.#decode(chunk, !this.#marksPastes());
   }
 
   /** What was typed before the interface was there. It comes at once, but is no paste. */

@@ -19,6 +19,8 @@ export interface TerminalMouseEvent {
   meta: boolean;
   ctrl: boolean;
   button: MouseButton;
+  /** Of a press: when the first one of a double click came, by `performance.now()`. */
+  seriesStart?: number;
 }
 
 export interface ParsedMouseReport {

@@ -2,8 +2,14 @@
  * The interface reads Ctrl+C as a key. It comes as a signal when the interface did not react for a while, and
  * when another program has the terminal: the system sends it to all that run there.
  */
+import { followBorrowers } from '@tarn-code/core/runtime/borrowedTerminal';
 import { isExitCleanupRunning, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
-import { followKeys, tellTerminal } from '../../runtime/waitingParent.ts';
+import {
+  followKeys,
+  isAwaitedByParent,
+  tellBorrower,
+  tellTerminal,
+} from '../../runtime/waitingParent.ts';
 import { isKittyProtocolEnabled } from './kittyProtocol.ts';
 
 export interface KeySignals {
@@ -39,6 +45,7 @@ export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => vo
       });
     },
   });
+  const forgetBorrowers = isAwaitedByParent() ? followBorrowers(tellBorrower) : () => {};
   return {
     hold: () => {
       tellTerminal('held');
@@ -55,6 +62,7 @@ export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => vo
     dispose: () => {
       unregister();
       forgetKeys();
+      forgetBorrowers();
       tellTerminal('free');
     },
   };

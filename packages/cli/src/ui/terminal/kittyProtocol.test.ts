@@ -13,11 +13,14 @@ beforeEach(() => {
 });
 
 test.each([
-  [['\x1b[?0u\x1b[?62;22c'], true],
-  [['typed\x1b[?', '1u'], true],
-  [['\x1b[?62;22c'], false],
-  [[], false],
-])('the terminal answers %j', async (answers, isSupported) => {
+  [['\x1b[?0u\x1b[?62;22c'], true, true],
+  [['typed\x1b[?', '1u'], true, true],
+  [['\x1b[?62;22c'], false, true],
+  // A multiplexer, and the console of Linux.
+  [['\x1b[?1;2c'], false, false],
+  [['\x1b[?6c'], false, false],
+  [[], false, false],
+])('the terminal answers %j', async (answers, isSupported, marksPastes) => {
   const kitty = await import('./kittyProtocol.ts');
   const stdin = new PassThrough();
   // @ts-expect-error It lacks what only real devices have.
@@ -25,6 +28,7 @@ test.each([
   for (const answer of answers) stdin.emit('data', Buffer.from(answer));
   await detected;
   expect(kitty.isKittyProtocolEnabled()).toBe(isSupported);
+  expect(kitty.marksPastes()).toBe(marksPastes);
   await kitty.waitForLastAnswer();
   expect(stdin.listenerCount('data')).toBe(0);
 

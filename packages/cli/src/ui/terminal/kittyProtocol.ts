@@ -3,6 +3,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { writeToTerminal } from './consolePatch.ts';
 import { afterReading } from './queryLimit.ts';
+import { askForAttributes, FIRST_ANSWER_LIMIT_MS, hasAttributes } from './shownOutput.ts';
 
 export const KITTY_KEYBOARD_PUSH = '\x1b[>1u';
 export const KITTY_KEYBOARD_POP = '\x1b[<u';
@@ -10,12 +11,11 @@ export const KITTY_KEYBOARD_POP = '\x1b[<u';
 const REPORT_LATIN_KEYS = '\x1b[=4;2u';
 
 const QUERY_LIMIT_MS = 200;
-/** A terminal behind a slow connection answers long after nobody waits for it any more. */
-const LAST_ANSWER_LIMIT_MS = 2000;
 
 let detection: Promise<void> | undefined;
 let protocolSupported = false;
 let protocolEnabled = false;
+let hasMarkedPastes = false;
 
 /** Asks the terminal once. Somebody has to read its input meanwhile and drop the answers. */
 export function detectAndEnableKittyProtocol(
@@ -53,6 +53,17 @@ export function isKittyProtocolEnabled(): boolean {
 }
 
 /**
+ * Whether the terminal is known to mark what is pasted, so that all else was typed. Behind a slow connection
+ * many keys arrive at once.
+ */
+export function marksPastes(): boolean {
+  return hasMarkedPastes;
+}
+
+/** Those that know the keyboard protocol do, and those that count themselves to the VT220 and above. */
+const MARKS_PASTES = /\x1b\[\?(?:\d+u|6\d[;c])/;
+
+/**
  * Every terminal says what it is. One that says nothing about its keyboard before that does not know
  * the protocol, so nobody has to wait for an answer that never comes.
  */
@@ -69,14 +80,16 @@ function askTerminal(stdin: NodeJS.ReadStream): Promise<boolean> {
       };
       const look = (data: Buffer | string) => {
         received += data.toString('latin1');
+        // On Windows, the system's own console stands between the two.
+        hasMarkedPastes ||= process.platform !== 'win32' && MARKS_PASTES.test(received);
         if (/\x1b\[\?\d+u/.test(received)) resolve(true);
-        if (/\x1b\[\?[\d;]*c/.test(received)) stop();
+        if (hasAttributes(received)) stop();
       };
       const stopWaiting = afterReading(QUERY_LIMIT_MS, () => resolve(false));
-      const stopLooking = afterReading(LAST_ANSWER_LIMIT_MS, stop);
+      const stopLooking = afterReading(FIRST_ANSWER_LIMIT_MS, stop);
       stdin.on('data', look);
     });
-    writeToTerminal('\x1b[?u\x1b[c');
+    askForAttributes('\x1b[?u');
   });
 }
 

@@ -4,6 +4,7 @@ import { ApprovalMode, readApprovalMode } from '../../config/approvalMode.ts';
 import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
+import { isTooDeepYaml } from '../../utils/text/yamlDepth.ts';
 import type { SubagentConfig, SubagentLevel } from './subagentConfig.ts';
 import { validateOrThrow } from './subagentValidator.ts';
 
@@ -74,6 +75,7 @@ export function formatSubagent(
   earlier = '',
 ): string {
   const { frontMatter = '', body } = splitFrontMatter(normalize(earlier));
+  if (isTooDeepYaml(frontMatter)) throw new Error('The header of the agent is nested too deeply.');
   const header = parseDocument(frontMatter);
   for (const [key, value] of Object.entries(fields)) {
     if (value === undefined || (Array.isArray(value) && value.length === 0)) header.delete(key);

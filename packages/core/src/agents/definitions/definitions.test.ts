@@ -38,13 +38,16 @@ test('of several agents with one name the nearest counts, but no project takes t
   home.write('.tarn/agents/a.md', define('a', 'project'));
   home.write(path.join(home.tarnHome, 'agents/a.md'), define('a', 'user'));
   home.write('.tarn/agents/bad.md', 'no header');
+  home.write('.tarn/agents/other.md', define('other', 'project'));
   const describe = async (manager: SubagentManager, name: string) =>
     (await manager.findSubagentByName(name))?.description;
   const trusted = createManager();
   expect(await describe(trusted, 'A')).toBe('project');
   expect(await describe(trusted, 'explore')).toContain('Looks around');
-  expect(await trusted.listAllSubagents()).toHaveLength(6);
-  expect(await describe(createManager({ isTrusted: false }), 'a')).toBe('user');
+  expect(await trusted.listAllSubagents()).toHaveLength(7);
+  const distrusted = createManager({ isTrusted: false });
+  expect(await describe(distrusted, 'a')).toBe('user');
+  expect(await describe(distrusted, 'other')).toBeUndefined();
   const safe = createManager({ isSafe: true });
   safe.loadSessionSubagents([
     {

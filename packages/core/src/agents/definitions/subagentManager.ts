@@ -52,7 +52,10 @@ export class SubagentManager {
   async listAllSubagents({ force = false } = {}): Promise<SubagentConfig[]> {
     if (force && this.cache) await this.refreshCache();
     this.cache ??= this.load();
-    const agents = [...this.ofSession, ...(await this.cache)];
+    const agents = [...this.ofSession, ...(await this.cache)].filter(
+      // After a no to the folder not even its texts reach the model by themselves.
+      ({ level }) => level !== 'project' || this.config.isTrustedFolder() !== false,
+    );
     const levels = this.getLevels();
     return agents.sort((a, b) => levels.indexOf(a.level) - levels.indexOf(b.level));
   }

@@ -3,13 +3,13 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { LoopEnd } from './terminateModes.ts';
 
 export interface AgentOutcome extends LoopEnd {
-  /** The worktree in which its changes are. */
+  /** The worktree in which its changes are, or what it has built. */
   worktree?: { path: string; branch: string };
 }
 
 /** The agent that gets the result has to find the changes. */
 export function describeWorktree({ path, branch }: NonNullable<AgentOutcome['worktree']>): string {
-  return `Its changes are in the worktree ${path}, on the branch ${branch}.`;
+  return `What it has changed or built is in the worktree ${path}, on the branch ${branch}.`;
 }
 
 /** How the work of an agent has ended, for traces. */

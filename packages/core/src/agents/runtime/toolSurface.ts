@@ -1,6 +1,7 @@
 import { CLAUDE_TOOL_NAMES } from '../../extensions/convert/claudeToolNames.ts';
 import { forbidsMcpTool } from '../../mcp/tools/mcpToolNames.ts';
 import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
+import { isToolEnabled } from '../../tools/base/toolEnablement.ts';
 import {
   ToolDisplayNames,
   ToolDisplayNamesMigration,
@@ -62,12 +63,11 @@ export function selectAgentTools(
   available: readonly string[],
 ): string[] {
   const excluded = getExcludedToolsForCurrentContext();
-  const denied = disallowedTools.map(toToolName);
   const wanted = (tools ?? ['*']).map(toToolName);
   const selected = available.filter(
     tool =>
       !excluded.has(tool) &&
-      !denied.some(entry => isMeant(entry, tool) || forbidsMcpTool(entry, tool)) &&
+      !disallowedTools.some(entry => isForbidden(entry, tool)) &&
       wanted.some(entry => isMeant(entry, tool)),
   );
   if (selected.length === 0 && tools) {
@@ -93,10 +93,28 @@ export function findUnknownTools(
       !available.some(
         tool =>
           isMeant(toToolName(entry), tool) ||
-          (disallowedTools.includes(entry) && forbidsMcpTool(entry, tool)),
+          (disallowedTools.includes(entry) && isForbidden(entry, tool)),
       ),
   );
 }
+
+/** A list that forbids must not open a tool for a small letter: `bash` and `Bash(*)` mean the shell as well. */
+function isForbidden(entry: string, tool: string): boolean {
+  const name = entry.replace(/\(\*\)$/, '');
+  const sibling = SIBLINGS[tool];
+  return (
+    isMeant(toToolName(name), tool) ||
+    forbidsMcpTool(name, tool) ||
+    !isToolEnabled(tool, [], [name]) ||
+    (sibling !== undefined && isForbidden(entry, sibling))
+  );
+}
+
+/** They do the same in another way, so who forbids the second one means them as well. */
+const SIBLINGS: Readonly<Record<string, string>> = {
+  [ToolNames.MONITOR]: ToolNames.SHELL,
+  [ToolNames.NOTEBOOK_EDIT]: ToolNames.EDIT,
+};
 
 /** `mcp__github` stands for all that the server offers. */
 function isMeant(entry: string, tool: string): boolean {

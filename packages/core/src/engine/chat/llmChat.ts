@@ -69,6 +69,7 @@ export type ChatConfig = CompactionConfig &
     SessionValues,
     | 'getModelFallbacks'
     | 'getAutoCompactThreshold'
+    | 'getUserMemory'
     | 'getCompactionSettings'
     | 'getFileReadCacheDisabled'
     | 'getToolResultsKeepRecent'

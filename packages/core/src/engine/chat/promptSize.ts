@@ -1,3 +1,4 @@
+import type { ContextFileRow } from '../../memory/contextFiles/usageRows.ts';
 import type { ChatEvent } from '../client/turnEvents.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
 import { shortenResults } from '../compression/resultShortening.ts';
@@ -8,7 +9,7 @@ import {
   estimateContentTokens,
 } from '../content/tokenEstimates.ts';
 import type { CompressionOutcome, CompressionTrigger } from './chatTypes.ts';
-import type { LlmChat } from './llmChat.ts';
+import type { ChatConfig, LlmChat } from './llmChat.ts';
 import { findModelRoute, type ModelRoute } from './modelRoute.ts';
 import { getContextLengthExceededInfo, getHardRescueFailureMessage } from './streamFailures.ts';
 
@@ -44,7 +45,7 @@ export class PromptSize {
     const isNearLimit = tokens > this.getThresholds(route).auto;
     if (!isNearLimit && !chat.compressor.findOverflow?.(chat)) return;
     const before = chat.estimatePromptTokens(route.key);
-    this.assertSendable(route, before, yield* this.compress('auto', route));
+    await this.assertSendable(route, before, yield* this.compress('auto', route));
   }
 
   /** Fails with the refusal when the history can't be made shorter. */
@@ -66,7 +67,7 @@ export class PromptSize {
     const isCompressed = outcome.compressionStatus === CompressionStatus.COMPRESSED;
     if (trigger === 'context_length') {
       if (!isCompressed) throw refusal;
-      this.assertSendable(actualRoute, before, outcome);
+      await this.assertSendable(actualRoute, before, outcome);
     } else if (!isCompressed) {
       // How many bytes a gateway lets through is not known, so half of the results goes.
       const tokens = estimateContentTokens(this.chat.getHistoryShallow()) / 2;
@@ -86,14 +87,20 @@ export class PromptSize {
     return outcome;
   }
 
-  private assertSendable(route: ModelRoute, before: number, outcome: CompressionOutcome): void {
+  private async assertSendable(
+    route: ModelRoute,
+    before: number,
+    outcome: CompressionOutcome,
+  ): Promise<void> {
     const excess = this.chat.estimatePromptTokens(route.key) - this.getThresholds(route).hard;
     if (excess > 0) this.shortenResults(route, excess);
     // Where nothing could be left out, only the provider can say whether it fits.
     const isWhole = outcome.compressionStatus === CompressionStatus.NOOP;
     const hard = isWhole ? route.contextWindow : this.getThresholds(route).hard;
     const after = this.chat.estimatePromptTokens(route.key);
-    if (after > hard) throw new Error(getHardRescueFailureMessage(before, hard, outcome, after));
+    if (after <= hard) return;
+    const file = await findLargestContextFile(this.chat.config);
+    throw new Error(getHardRescueFailureMessage(before, hard, outcome, after, file));
   }
 
   /** A summary leaves the last results as they are, and these alone can be too much. */
@@ -113,6 +120,12 @@ export class PromptSize {
   private getThresholds({ contextWindow }: ModelRoute) {
     return computeThresholds(contextWindow, this.chat.config.getAutoCompactThreshold());
   }
+}
+
+async function findLargestContextFile(config: ChatConfig): Promise<ContextFileRow | undefined> {
+  const { parseMemoryFiles } = await import('../../memory/contextFiles/usageRows.ts');
+  const files = parseMemoryFiles(config.getUserMemory(), config.getTargetDir(), 'your rules');
+  return files.sort((one, other) => other.tokens - one.tokens)[0];
 }
 
 /** The context has one size, and a prompt that was made to fit it is not refused for another reason. */

@@ -79,4 +79,11 @@ test('the refusal names the figure that counts', () => {
   );
   expect(describe(CompressionStatus.NOOP)).toContain('tokens: 900; hard limit: 500;');
   expect(describe(99)).toContain('compression status: 99.');
+
+  const describeWith = (tokens: number) => {
+    const outcome = { compressionStatus: CompressionStatus.NOOP, newTokenCount: 900 };
+    return getHardRescueFailureMessage(90_000, 80_000, outcome, 0, { path: 'TARN.md', tokens });
+  };
+  expect(describeWith(85_000)).toContain('the text of TARN.md');
+  expect(describeWith(10_000)).toContain('Start a new session');
 });

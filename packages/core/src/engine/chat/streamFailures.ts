@@ -1,5 +1,6 @@
 /** What went wrong with a model's answer, told from errors of any shape. */
 
+import type { ContextFileRow } from '../../memory/contextFiles/usageRows.ts';
 import { SMALL_WINDOW } from '../../models/smallWindow.ts';
 import { getErrorStatus, isAbortError } from '../../utils/errors/errors.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
@@ -184,6 +185,7 @@ export function getHardRescueFailureMessage(
   hardLimit: number,
   compression: { compressionStatus: number; newTokenCount: number },
   estimatedTokensAfter: number,
+  largestContextFile?: ContextFileRow,
 ): string {
   const { compressionStatus, newTokenCount } = compression;
   const isCompressed = compressionStatus === CompressionStatus.COMPRESSED;
@@ -193,7 +195,15 @@ export function getHardRescueFailureMessage(
   );
   const names = Object.entries(CompressionStatus);
   const name = names.find(([, status]) => status === compressionStatus)?.[0] ?? compressionStatus;
-  return `Context is too large to send safely after automatic compression. Estimated prompt tokens: ${tokens}; hard limit: ${hardLimit}; compression status: ${name}. ${hardLimit < SMALL_WINDOW ? SMALL_WINDOW_ADVICE : 'Start a new session or reduce the resumed history before continuing.'}`;
+  return `Context is too large to send safely after automatic compression. Estimated prompt tokens: ${tokens}; hard limit: ${hardLimit}; compression status: ${name}. ${adviseAgainstExcess(hardLimit, largestContextFile)}`;
+}
+
+function adviseAgainstExcess(hardLimit: number, file: ContextFileRow | undefined): string {
+  if (file && file.tokens > hardLimit / 2) {
+    return `About ${file.tokens} tokens of every request are the text of ${file.path}. Shorten that file, and let it name others that are read when they are needed.`;
+  }
+  if (hardLimit < SMALL_WINDOW) return SMALL_WINDOW_ADVICE;
+  return 'Start a new session or reduce the resumed history before continuing.';
 }
 
 const SMALL_WINDOW_ADVICE =

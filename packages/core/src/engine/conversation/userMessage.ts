@@ -4,6 +4,7 @@
  */
 import type { Config } from '../../config/config.ts';
 import { describeReadDenial, findReadDenial } from '../../permissions/deniedReads.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { worksForChat } from '../../sessions/worksForChat.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
@@ -118,7 +119,7 @@ function describeText(
   if (path && isClosedByProject(path, config)) {
     return { text: `\n[${name} was left out. The ignore rules of the project close it.]\n` };
   }
-  return { text: `\n${name}\n${fenceText(text)}\n` };
+  return { text: `\n${name}\n${fenceText(hideUsedKeys(text))}\n` };
 }
 
 /** By `.tarnignore`. What git ignores may well be meant: logs, for example. */

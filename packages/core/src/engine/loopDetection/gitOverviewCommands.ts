@@ -3,6 +3,7 @@ import { readGitCall } from '../../shell/lines/gitOptions.ts';
 import { readStartedPrograms, type StartedProgram } from '../../shell/lines/startedPrograms.ts';
 
 export function isGitOverviewInspectionCommand(commandLine: string): boolean {
+  if (!/git/i.test(commandLine)) return false;
   const programs = readStartedPrograms(commandLine);
   return programs.length > 0 && programs.every(isOverview);
 }

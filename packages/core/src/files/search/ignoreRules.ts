@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto';
 import path from 'node:path';
-import ignore, { type Ignore as Matcher } from 'ignore';
 import { normalizeTarnCustomIgnoreFileNames, TARN_IGNORE_FILE_NAME } from '../ignoreFileNames.ts';
-import { isRuledOut, readRuleFile, simplifyRules } from '../ignoreRules.ts';
+import { createRules, isRuledOut, readRuleFile } from '../ignoreRules.ts';
 
 export interface IgnoreRuleOptions {
   projectRoot: string;
@@ -33,7 +32,7 @@ export type RowFilter = (row: string) => boolean;
 
 /** Rules in the form of `.gitignore`, for the rows of a file list. */
 export class Ignore {
-  private readonly matcher: Matcher = ignore();
+  private rules = createRules('');
   private readonly fingerprint = createHash('sha256');
   private directoryFilter: RowFilter | undefined;
   /** Whether anything is ruled out that git would list. */
@@ -41,9 +40,8 @@ export class Ignore {
 
   /** The text of an ignore file, or a list of patterns. */
   add(patterns: string | readonly string[]): this {
-    this.matcher.add(
-      typeof patterns === 'string' ? simplifyRules(patterns) : patterns.map(simplifyRules),
-    );
+    const text = typeof patterns === 'string' ? patterns : patterns.join('\n');
+    this.rules = createRules(text, this.rules);
     this.fingerprint.update(JSON.stringify(patterns));
     this.directoryFilter = undefined;
     return this;
@@ -61,11 +59,11 @@ export class Ignore {
 
   /** For rows with a slash at their end. */
   getDirectoryFilter(): RowFilter {
-    this.directoryFilter ??= row => isRuledOut(this.matcher, row);
+    this.directoryFilter ??= row => isRuledOut(this.rules, row);
     return this.directoryFilter;
   }
 
   getFileFilter(): RowFilter {
-    return row => isRuledOut(this.matcher, row);
+    return row => isRuledOut(this.rules, row);
   }
 }

@@ -42,8 +42,10 @@ export async function findFiles(
       } else if (entry.isFile() || (withLinks && entry.isSymbolicLink())) {
         if (isWanted(file) && !isIgnored(file)) files.push(file);
       }
+      const pause = breathe();
+      if (pause) await pause;
+      signal?.throwIfAborted();
     }
-    await breathe();
   }
   return files;
 }

@@ -14,7 +14,6 @@ import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { forEachNumstatEntry } from '../diffParser.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
-import { NO_HOOKS } from '../strictGit.ts';
 import { copyUncommittedState, findBaseline, withAllStaged } from './worktreeBaseline.ts';
 import { USER_WORKTREES_FOLDER } from './worktreeNames.ts';
 import { forgetWorktree } from './worktreeRemoval.ts';
@@ -97,7 +96,7 @@ export class GitWorktreeService {
       const base = baseBranch ?? (await this.getCurrentBranch());
       const branch = `${base}${getBranchEnding(sessionId, directoryName)}`;
       await this.keepRecord(sessionId);
-      await this.git.raw([...ADD_WORKTREE, '-b', branch, path, base]);
+      await this.git.raw(['worktree', 'add', '-b', branch, path, base]);
       await copyUncommittedState(this.sourcePath, path);
       const id = `${sessionId}/${directoryName}`;
       const worktree = { id, name, path, branch, isActive: true, createdAt: Date.now() } as const;
@@ -274,9 +273,6 @@ export class GitWorktreeService {
     return isInPlace && (entry?.isFile() ?? false);
   }
 }
-
-/** A model can ask for a worktree at any time, and nobody is asked whether the hook for checkouts may run. */
-export const ADD_WORKTREE = [...NO_HOOKS, 'worktree', 'add'] as const;
 
 const PLAIN_DIFF = ['diff', '--no-ext-diff', '--no-textconv', '--no-color'] as const;
 

@@ -33,6 +33,32 @@ export async function findIgnoredWork(worktreePath: string): Promise<string[]> {
   return found.flat();
 }
 
+/** Of these, what compilers, bundlers and test runs write, and have not written since then. */
+export async function findOldBuilds(worktreePath: string, since: Date): Promise<string[]> {
+  const builds = (await findIgnoredWork(worktreePath)).filter(file =>
+    file.split('/').some((name, index, names) => {
+      const isFolder = index < names.length - 1;
+      return isFolder ? BUILD_FOLDERS.has(name) : BUILT_FILE.test(name);
+    }),
+  );
+  const newer = await Promise.all(
+    builds.map(file => findChangedSince(worktreePath, file, since.getTime())),
+  );
+  return builds.filter((_, index) => newer[index]?.length === 0);
+}
+
+const BUILD_FOLDERS: ReadonlySet<string> = new Set([
+  'dist',
+  'build',
+  '_build',
+  'out',
+  '.output',
+  'obj',
+  'coverage',
+  '.nyc_output',
+]);
+const BUILT_FILE = /\.(?:o|obj|a|so|pyc|class|tsbuildinfo)$/;
+
 /** The files at a path that were made or written later. */
 async function findChangedSince(root: string, path: string, time: number): Promise<string[]> {
   const status = await lstat(join(root, path));

@@ -13,7 +13,7 @@ import { realpathNearestExisting } from '../../utils/paths/symlinks.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
 import { gitDetail } from '../gitMutations.ts';
 import { blankForeignFilters } from '../strictGit.ts';
-import { ADD_WORKTREE, GitWorktreeService } from './gitWorktreeService.ts';
+import { GitWorktreeService } from './gitWorktreeService.ts';
 import { addExcludeRules } from './worktreeMarker.ts';
 import {
   findEnclosingWorktree,
@@ -90,7 +90,8 @@ export async function addWorktree(
 ): Promise<void> {
   // Where filters are checked in, those of the pull request would run.
   const variables = findPullRequestWorktree(path) ? blankForeignFilters(git.folder) : {};
-  const add = (...gitArguments: string[]) => git.raw([...ADD_WORKTREE, ...gitArguments], variables);
+  const add = (...gitArguments: string[]) =>
+    git.raw(['worktree', 'add', ...gitArguments], variables);
   try {
     // One that was deleted by hand is still in git's list.
     await forgetWorktree(git.folder, path);

@@ -14,6 +14,7 @@ import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createGitClient } from '../gitClient.ts';
+import { removeAbandonedWorktrees } from './abandonedWorktrees.ts';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
 import { noteIgnoredFiles } from './ignoredFiles.ts';
@@ -288,9 +289,12 @@ test.each([
     home.write('.git/info/attributes', 'a.txt filter=seed\n');
     const seed = 'mkdir -p ignored && echo x > ignored/seed && cat';
     home.git('config', 'filter.seed.smudge', seed);
-    // Nobody was asked about the hook.
-    home.write('.git/hooks/post-checkout', '#!/bin/sh\ntouch hooked\n');
-    chmodSync(join(home.project, '.git/hooks/post-checkout'), 0o755);
+    // Nobody was asked about the hooks.
+    const hooked = join(home.home, 'hooked');
+    for (const hook of ['post-checkout', 'post-index-change', 'reference-transaction']) {
+      home.write(`.git/hooks/${hook}`, `#!/bin/sh\necho ${hook} >> ${hooked}\n`);
+      chmodSync(join(home.project, '.git/hooks', hook), 0o755);
+    }
     const config = {
       getSessionId: () => 'a1b2c3d4',
       getTargetDir: () => home.project,
@@ -299,12 +303,50 @@ test.each([
     };
     const worktree = await createIsolatedWorktree(config, 'agent');
     expect(readdirSync(worktree.worktreePath)).toContain('ignored');
-    expect(readdirSync(worktree.worktreePath)).not.toContain('hooked');
+    expect(existsSync(hooked)).toBe(false);
     work(worktree.worktreePath);
+    rmSync(hooked, { force: true });
     expect(await closeIsolatedWorktree(config, worktree)).toBe(stays);
+    expect(existsSync(hooked)).toBe(false);
     expect(existsSync(worktree.worktreePath)).toBe(stays);
   },
 );
+
+test('of the worktrees that agents have left, those with nothing but old builds go', async () => {
+  const create = (owner: string, slug: string) =>
+    createIsolatedWorktree(
+      {
+        getSessionId: () => owner,
+        getTargetDir: () => home.project,
+        isTrustedFolder: () => true,
+        getBackgroundShellRegistry: () => undefined,
+      },
+      slug,
+    );
+  const left = {
+    built: ['gone', 'dist/app.js'],
+    running: ['live', 'dist/app.js'],
+    data: ['gone', 'ignored/new.db'],
+    changed: ['gone', 'a.txt'],
+  } as const;
+  for (const [slug, [owner, file]] of Object.entries(left)) {
+    const { worktreePath } = await create(owner, slug);
+    home.write(join(worktreePath, file), 'work');
+  }
+  const user = getUserWorktreePath(home.project, 'user');
+  home.git('worktree', 'add', '--quiet', user);
+  await writeWorktreeSessionMarker(user, 'gone');
+  const list = () => readdirSync(getUserWorktreePath(home.project, '.')).sort();
+  const all = list();
+
+  const tidy = (since: number) =>
+    removeAbandonedWorktrees(home.project, new Set(['live']), new Date(since));
+  await tidy(Date.now() - 60_000);
+  expect(list()).toEqual(all);
+  await tidy(Date.now() + 60_000);
+  expect(list()).toEqual(all.filter(name => name !== 'built'));
+  expect(home.git('branch', '--list', 'worktree-built')).toBe('');
+});
 
 const LOCAL_FILES = ['-c', 'protocol.file.allow=always'];
 

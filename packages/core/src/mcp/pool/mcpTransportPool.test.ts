@@ -77,6 +77,18 @@ test('a server that dies comes back for all, and one that can not gives its slot
   expect(listTools(config)).toHaveLength(5);
 });
 
+test('a session that is left does not wait for a server that never answers, and the server ends', async () => {
+  const pool = createPool({});
+  const config = new Config({ targetDir: home.project, sessionId: randomUUID() });
+  const silent = { command: process.execPath, args: ['-e', 'process.stdin.resume()'] };
+  const session = new AbortController();
+  const acquired = pool.acquire('silent', silent, config, session.signal);
+  await vi.waitFor(() => expect(pool.aggregateStatusByName('silent')).toBe('connecting'));
+  session.abort(new Error('left'));
+  await expect(acquired).rejects.toThrow('left');
+  expect(pool.aggregateStatusByName('silent')).toBe('disconnected');
+});
+
 function createPool(options: Partial<McpTransportPoolOptions>): McpTransportPool {
   const pool = new McpTransportPool(new Config({ targetDir: home.project }), {
     workspaceContext: new WorkspaceContext(home.project),

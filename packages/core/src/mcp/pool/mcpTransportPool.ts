@@ -1,6 +1,7 @@
 /** Keeps one connection for each distinct server, for all sessions of a process that use it. */
 import type { Config } from '../../config/config.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BudgetExhaustedError } from '../mcpBudget.ts';
 import type { McpClient } from '../mcpClient.ts';
@@ -69,7 +70,8 @@ export class McpTransportPool {
     const ids = this.entriesOfSessions.get(sessionId) ?? new Set();
     this.entriesOfSessions.set(sessionId, ids.add(id));
     try {
-      await entry.ensureConnected();
+      // A session that ends must not wait for a server that never comes up.
+      await waitForAbortable(entry.ensureConnected(), signal);
       await waitForPlace(session);
       signal?.throwIfAborted();
       if (entry.subscribers.has(sessionId)) entry.updateSessionConfig(sessionId, cfg);

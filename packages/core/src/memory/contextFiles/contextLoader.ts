@@ -33,6 +33,8 @@ export interface ContextLoadOptions extends InstructionsLoadedOptions {
   userHome?: string;
   /** Whether a file must stay away from the model. Asked only for those that are there. */
   isDenied?: (filePath: string) => boolean;
+  /** Told of a file that is left out, because all together would have more than a megabyte. */
+  onTooLong?: (filePath: string) => void;
 }
 
 /**
@@ -50,6 +52,7 @@ export async function loadServerHierarchicalMemory(
   options: ContextLoadOptions = {},
 ): Promise<HierarchicalMemory> {
   const { userHome = homedir(), implicitDiscovery = true, isDenied = () => false } = options;
+  const { onTooLong = () => {} } = options;
   const projectRoot = workingDirectory ? await findContextRoot(workingDirectory, userHome) : '';
   const found = await getMemoryFilePathsInternal(
     workingDirectory,
@@ -86,6 +89,7 @@ export async function loadServerHierarchicalMemory(
     fileService,
     classify,
     isDenied,
+    onTooLong,
     options,
   });
   const items: ContextItem[] = [];

@@ -33,6 +33,7 @@ interface ReaderSetting {
   fileService: FileDiscoveryService;
   classify: (filePath: string) => MemoryType;
   isDenied: (filePath: string) => boolean;
+  onTooLong: (filePath: string) => void;
   options: InstructionsLoadedOptions;
 }
 
@@ -130,6 +131,7 @@ export class ContextReader {
       this.remainingBytes -= bytes.length;
       return normalizeContent(bytes.toString('utf8'));
     } catch (error) {
+      if (hasErrorCode(error, 'EFBIG')) this.setting.onTooLong(path);
       if (!hasErrorCode(error, 'ENOENT')) {
         debugLogger.warn(`Failed to read context file ${path}: ${getErrorMessage(error)}`);
       }

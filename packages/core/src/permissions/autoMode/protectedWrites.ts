@@ -16,21 +16,27 @@ import { isNamedSteeringFile } from './steeringFiles.ts';
  * themselves. No answer given in advance covers such a write.
  */
 export function isAutoModeProtectedWritePath(path: string): boolean {
-  return getAutoModeWritePathCandidates(path).some(candidate => {
-    const normalised = normalizePathForAutoModePattern(candidate);
-    return (
-      matchesConfiguredContextFile(normalised) ||
-      matchesTarnHomeSurface(normalised) ||
-      [...SELF_MODIFICATION_PATH_PATTERNS, ...PERSISTENCE_PATH_PATTERNS].some(pattern =>
-        pattern.test(normalised),
-      ) ||
+  return getAutoModeWritePathCandidates(path).some(
+    candidate =>
+      isProtectedByName(candidate) ||
       isSettingsOfUser(candidate) ||
       isProgramOfUser(candidate) ||
-      isNamedSteeringFile(candidate) ||
       hasOtherNames(candidate) ||
-      steersRepository(candidate)
-    );
-  });
+      steersRepository(candidate),
+  );
+}
+
+/** What the path tells alone, without a look at the disk. */
+export function isProtectedByName(path: string): boolean {
+  const normalised = normalizePathForAutoModePattern(path);
+  return (
+    matchesConfiguredContextFile(normalised) ||
+    matchesTarnHomeSurface(normalised) ||
+    [...SELF_MODIFICATION_PATH_PATTERNS, ...PERSISTENCE_PATH_PATTERNS].some(pattern =>
+      pattern.test(normalised),
+    ) ||
+    isNamedSteeringFile(path)
+  );
 }
 
 /** As written, and without symbolic links. */
@@ -96,9 +102,9 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)\.(?:bashrc|bash_profile|bash_login|bash_logout|bash_aliases|profile|xprofile|zshrc|zshenv|zprofile|zlogin|zlogout)$/,
   /(?:^|\/)\.ssh(?:\/|$)/,
   /(?:^|\/)\.local\/bin\//,
-  /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))\//,
-  // An open editor follows its settings at once, and they name programs.
-  /(?:^|\/)(?:\.vscode\/(?:settings|tasks)\.json$|\.idea\/|[^/]+\.code-workspace$)/,
+  /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))(?:\/|$)/,
+  // An open editor follows its settings at once, and they name programs. A whole folder may bring them.
+  /(?:^|\/)(?:\.vscode(?:\/(?:mcp|settings|tasks)\.json)?$|\.(?:helix|idea|zed)(?:\/|$)|[^/]+\.code-workspace$)/,
   /\/(?:launchagents|launchdaemons|autostart|systemd|profile\.d|cron\.[a-z]+)\//,
 ];
 

@@ -11,6 +11,7 @@ import {
   UNKNOWN_TEXT,
 } from '../../shell/lines/lineWords.ts';
 import { enterFolders } from '../../shell/lines/workingFolders.ts';
+import { expandWildcards } from '../wildcardExpansion.ts';
 import { readFileFilter } from './fileFilters.ts';
 import {
   fetchOperations,
@@ -78,7 +79,7 @@ const RECURSIVE = /^(?:-[a-zA-Z]*[rRa]|--(?:recursive|archive)$)/;
 function transfer(
   sourceTool: FileTool,
   withValue: string,
-  { readsSingle = false, hasRemotes = false } = {},
+  { readsSingle = false, hasRemotes = false, keepsFolders = /^--par/ } = {},
 ): CommandHandler {
   const valueFlags = flags(`${withValue} -t --target-directory`);
   return (args, place) => {
@@ -92,39 +93,63 @@ function transfer(
   };
 
   function transferLocally(words: string[], args: readonly string[], place: Place) {
+    const getName = args.some(word => keepsFolders.test(word)) ? getKeptPath : posix.basename;
     const target = getFlagValue(args, '-t', '--target-directory', valueFlags);
     if (target !== undefined) {
       return [
         ...fileOperations(sourceTool, words, place),
-        ...words.flatMap(word => putInto(target, word, place)),
+        ...words.flatMap(word => putInto(target, word, place, getName)),
       ];
     }
     if (words.length < 2) return readsSingle ? fileOperations(sourceTool, words, place) : [];
     const sources = words.slice(0, -1);
     const destination = words.at(-1)!;
+    // Then all of the path that was named comes to lie there.
+    if (args.includes('--parents')) {
+      return [
+        ...fileOperations(sourceTool, sources, place),
+        ...fileOperations(
+          'write_file',
+          sources.map(word => posix.join(destination, word)),
+          place,
+        ),
+      ];
+    }
     const isMerged = args.some(word => /^(?:-[a-zA-Z]*T|--no-target-directory$)/.test(word));
     return [
       ...fileOperations(sourceTool, sources, place),
       ...fileOperations('write_file', [destination], place),
       // When it is a folder, the files get their names in it.
-      ...sources.flatMap(word => putInto(destination, isMerged ? `${word}/` : word, place)),
+      ...sources.flatMap(word =>
+        putInto(destination, isMerged ? `${word}/` : word, place, getName),
+      ),
     ];
   }
 }
 
 /** What `cp a.ts folder` writes. `cp -r a/. folder` and, for some programs, `a/` mean what is in `a`. */
-function putInto(folder: string, source: string, place: Place): ShellVirtualOp[] {
+function putInto(
+  folder: string,
+  source: string,
+  place: Place,
+  getName: (path: string) => string,
+): ShellVirtualOp[] {
   const isContent = /(?:^|\/)\.{0,2}\/?$/.test(source);
   const [pattern] = fileOperations('read_file', [isContent ? `${source}/*` : source], place);
   const isKnown = pattern?.hasWildcards && !pattern.cwdUnknown;
   // Hidden files come along as well.
   const end = isContent ? '{*,.*}' : '*';
   const namedLike = isKnown ? pattern.filePath?.replace(/\*$/, end) : undefined;
-  const written = posix.join(folder, posix.basename(source));
+  const written = posix.join(folder, getName(source));
   return fileOperations('write_file', [written], place).map(operation => ({
     ...operation,
     ...(namedLike && { namedLike }),
   }));
+}
+
+/** With `cp --parents` and `rsync -R`, `a/b` becomes `folder/a/b`. Of `a/./b/c`, `rsync` keeps `b/c`. */
+function getKeptPath(path: string): string {
+  return path.replace(/^.*\/\.\//s, '');
 }
 
 /** `host:path`. */
@@ -330,7 +355,18 @@ const TAR_FLAGS = '-f -T -X -b -L -N --file --exclude --files-from';
 const PACKING_TAR_OPTION = /^(?:-[a-zA-Z]*[cru]|--(?:create|append|update|cat|conc))/;
 
 const compress: CommandHandler = (args, place) => {
-  return each(leavesArchive(args) ? 'read_file' : 'edit', '-S --suffix')(args, place);
+  const operands = getPositionalArgs(args, flags('-S --suffix'));
+  if (leavesArchive(args)) return fileOperations('read_file', operands, place);
+  const packed = fileOperations('edit', operands, place);
+  // `a.gz` becomes `a`.
+  const unpacked = packed.flatMap(it => expandWildcards(it) ?? [it]);
+  return [
+    ...packed,
+    ...unpacked.flatMap(({ filePath = '', ...operation }): ShellVirtualOp[] => {
+      const [, path] = /^(.+[^/])\.\w+$/s.exec(filePath) ?? [];
+      return path ? [{ ...operation, virtualTool: 'write_file', filePath: path }] : [];
+    }),
+  ];
 };
 
 const unzip: CommandHandler = (args, place) => [
@@ -359,7 +395,7 @@ const copyTree = deep(
   transfer(
     'read_file',
     '-e -B -f -M -T --rsh --exclude --include --exclude-from --include-from --files-from --filter --max-size --min-size --backup-dir --suffix --log-file --bwlimit --port --timeout --chmod --chown',
-    { readsSingle: true, hasRemotes: true },
+    { readsSingle: true, hasRemotes: true, keepsFolders: /^(?:--rel|-[a-zA-Z]*R)/ },
   ),
   RECURSIVE,
 );
@@ -521,6 +557,10 @@ function readGitObjects(
   }));
 }
 
+const CLONE_FLAGS = flags(
+  '-b -c -j -o -u --branch --config --depth --filter --jobs --origin --reference --upload-pack',
+);
+
 /** What it changes by name. A branch may bring anything. */
 function changeGitFiles(
   subcommand: string,
@@ -528,6 +568,10 @@ function changeGitFiles(
   place: Place,
 ): ShellVirtualOp[] {
   if (subcommand === 'mv') return moveFiles(args, place);
+  if (subcommand === 'clone') {
+    const [, folder] = getPositionalArgs(args, CLONE_FLAGS);
+    return fileOperations('write_file', folder ? [folder] : [], place);
+  }
   if (subcommand === 'checkout-index') {
     return intoFolder('', '--prefix', '--stage')(args, place);
   }
@@ -767,7 +811,11 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   vim: editor,
   sdiff: each('read_file', '-I -w --ignore-matching-lines --width'),
   split,
-  yq: afterFirst('read_file', '-I -o -p --indent --output-format --input-format', /^$/),
+  yq: (args, place) => {
+    const isInPlace = args.some(word => /^(?:-[a-zA-Z]*i|--in-?place)/.test(word));
+    const tool = isInPlace ? 'edit' : 'read_file';
+    return afterFirst(tool, '-I -o -p --indent --output-format --input-format', /^$/)(args, place);
+  },
   fmt: each('read_file', '-g -p -w --goal --prefix --width'),
   fold: each('read_file', '-w --width'),
   pr: each('read_file', '-D -h -l -o -w -W --header --length --width'),

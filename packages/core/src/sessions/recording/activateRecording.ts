@@ -135,6 +135,7 @@ function createRecorder(
   return new ChatRecordingService(config, {
     writerLeaseRequired,
     onWriteFailure: failure => notifyChatRecordingFailure(config, failure),
+    onSavedAgain: () => void config.warnings.push('All of this conversation is saved again.'),
     // A user at a screen decides by himself. A script has nobody else who could do its work.
     mayGoOnUnsaved: !config.isInteractive() && mayGoOnUnsaved(config),
     // The one question of a script is not looked for again.

@@ -14,6 +14,8 @@ export class ActiveBranch {
   lastPersistedRecordUuid: string | null = null;
   /** For each turn the record before its prompt. */
   turnParentUuids: Array<string | null> = [];
+  /** How many of these turns have their prompt on the disk. */
+  private persistedTurns = 0;
   /** The first record since `takeSegmentStart`. */
   private segmentStartUuid: string | undefined;
   private currentTurn: BranchStep[] = [];
@@ -36,6 +38,18 @@ export class ActiveBranch {
     return segmentStartUuid;
   }
 
+  /** Called for each record in the order in which they were added, with the number of turns at that time. */
+  notePersisted(uuid: string | null, turns: number): void {
+    this.lastPersistedRecordUuid = uuid;
+    this.persistedTurns = turns;
+  }
+
+  /** What is not on the disk will be added once more. */
+  returnToPersisted(): void {
+    const turns = this.turnParentUuids.slice(0, this.persistedTurns);
+    this.restore(this.lastPersistedRecordUuid, turns);
+  }
+
   /** After a failed write nothing may name a record that is not there. */
   rollBack(): void {
     this.lastRecordUuid = this.lastPersistedRecordUuid;
@@ -53,7 +67,7 @@ export class ActiveBranch {
     this.restore(this.lastRecordUuid);
     for (const record of records) this.add(record);
     this.segmentStartUuid = undefined;
-    this.lastPersistedRecordUuid = this.lastRecordUuid;
+    this.notePersisted(this.lastRecordUuid, this.turnParentUuids.length);
   }
 
   restore(headUuid: string | null, turnParentUuids: readonly (string | null)[] = []): void {
@@ -61,7 +75,7 @@ export class ActiveBranch {
     this.currentTurn = [];
     this.segmentStartUuid = undefined;
     this.lastRecordUuid = headUuid;
-    this.lastPersistedRecordUuid = headUuid;
+    this.notePersisted(headUuid, turnParentUuids.length);
   }
 
   /** The current turn, if the model has completed it. */

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -122,6 +122,40 @@ test('after a failed write nothing more is written, and everybody learns why', a
     cause: failure,
   });
   expect(saved).toHaveLength(1);
+});
+
+test('what a full disk has kept out is written before the next turn', async () => {
+  const onWriteFailure = vi.fn();
+  const onSavedAgain = vi.fn();
+  const options = { onWriteFailure, onSavedAgain, writerLeaseRequired: false };
+  const recorder = new ChatRecordingService(session, options);
+  recorder.recordUserMessage('A');
+  await recorder.flush();
+  const transcript = session.getTranscriptPath();
+  const away = `${transcript}.away`;
+  renameSync(transcript, away);
+  mkdirSync(transcript);
+  recorder.recordUserMessage('B');
+  await expect(recorder.flush()).rejects.toThrow('EISDIR');
+  recorder.recordUserMessage('C');
+  expect(await recorder.persistCustomTitle('Title')).toBe(false);
+  await expect(recorder.assertCanStartTurn()).rejects.toThrow(SessionWriterUnavailableError);
+  expect(onSavedAgain).not.toHaveBeenCalled();
+
+  rmSync(transcript, { recursive: true });
+  renameSync(away, transcript);
+  await recorder.assertCanStartTurn();
+  expect(onWriteFailure).toHaveBeenCalledOnce();
+  expect(onSavedAgain).toHaveBeenCalledOnce();
+  recorder.recordUserMessage('D');
+  await recorder.flush();
+  const records = readRecords();
+  expect(getTexts(records)).toEqual(['A', 'B', 'C', 'D']);
+  expect(records.map(it => it.parentUuid)).toEqual([
+    null,
+    ...records.slice(0, -1).map(it => it.uuid),
+  ]);
+  expect(recorder.getTurnParentUuids()).toEqual(records.map(it => it.parentUuid));
 });
 
 test('a transcript that somebody else has changed is left alone', async () => {

@@ -25,6 +25,7 @@ import {
   type TitleRecordedCallback,
 } from './sessionMetadata.ts';
 import { type RecorderState, WriteQueue } from './writeQueue.ts';
+import { findWrittenLines } from './writtenLines.ts';
 
 /** What the recorder reads of the session's `Config`. */
 export interface RecorderConfig extends RecordingSession {
@@ -36,8 +37,10 @@ export interface RecorderConfig extends RecordingSession {
 }
 
 export interface RecorderOptions {
-  /** Told once. From then on nothing is recorded any more. */
+  /** Told once. From then on nothing is saved, unless `onSavedAgain` is called. */
   onWriteFailure?: FailureListener;
+  /** Told when all that was missing is on the disk. */
+  onSavedAgain?: () => void;
   writerLeaseRequired?: boolean;
   /** New turns may begin when the disk takes no more. */
   mayGoOnUnsaved?: boolean;
@@ -57,6 +60,13 @@ interface HeldAppend {
   record: ChatRecord;
   options: AppendOptions;
   settle?: { resolve: () => void; reject: (error: unknown) => void };
+}
+
+interface UnsavedRecord {
+  json: string;
+  options: AppendOptions;
+  /** Who has waited for it was told that it is not saved. */
+  isStrict: boolean;
 }
 
 interface RecordedBranchPoint {
@@ -79,7 +89,10 @@ export class ChatRecordingService extends RecordWriters {
   /** How often the conversation has gone back: records that build on earlier ones begin anew then. */
   timesRewound = 0;
   private readonly metadata: SessionMetadata;
-  private readonly onWriteFailure: RecorderOptions['onWriteFailure'];
+  private readonly options: RecorderOptions;
+  /** What is not on the disk, in its order. */
+  private unsaved: UnsavedRecord[] = [];
+  private savingRest: Promise<void> | undefined;
   private readonly automaticTitle: AutomaticTitle;
   /** While the conversation is being rewound, new records wait here for their parent. */
   private topologyFence: HeldAppend[] | undefined;
@@ -93,7 +106,7 @@ export class ChatRecordingService extends RecordWriters {
   constructor(session: RecorderConfig, options: RecorderOptions = {}) {
     super();
     this.session = session;
-    this.onWriteFailure = options.onWriteFailure;
+    this.options = options;
     this.isLeaseRequired = options.writerLeaseRequired ?? true;
     this.queue = new WriteQueue({
       getSessionId: () => session.getSessionId(),
@@ -135,9 +148,35 @@ export class ChatRecordingService extends RecordWriters {
     this.restore(sessionData, titleInfo, restoreState);
   }
 
-  /** Fails when a new turn could not be recorded. */
-  assertCanStartTurn(): Promise<void> {
+  /** Fails when a new turn could not be recorded. Once a full disk has room again, it can. */
+  async assertCanStartTurn(): Promise<void> {
+    if (this.queue.mayGoOnLater()) {
+      this.savingRest ??= this.saveRest().finally(() => {
+        this.savingRest = undefined;
+      });
+    }
+    await this.savingRest;
     return this.queue.assertCanStartTurn();
+  }
+
+  private async saveRest(): Promise<void> {
+    // What was queued before the failure has to fail first, or it would come twice.
+    await this.queue.flush().catch(() => {});
+    const path = this.session.getTranscriptPath();
+    const written = findWrittenLines(
+      path,
+      this.unsaved.map(({ json }) => json),
+    );
+    const rest = this.unsaved;
+    this.unsaved = [];
+    this.branch.returnToPersisted();
+    this.queue.goOn();
+    for (const { json, options, isStrict } of rest) {
+      const record: ChatRecord = JSON.parse(json);
+      if (written.has(json)) this.noteWritten(record, options);
+      else if (!isStrict) this.appendRecord({ ...record, parentUuid: this.getHead() }, options);
+    }
+    await this.queue.flush().then(this.options.onSavedAgain, () => {});
   }
 
   /** Runs while no write is under way, and only if the transcript is certainly this session's own. */
@@ -185,8 +224,10 @@ export class ChatRecordingService extends RecordWriters {
   // Appending
 
   override appendRecord(record: ChatRecord, options: AppendOptions = {}): void {
-    if (!this.queue.canWrite()) return;
-    if (this.topologyFence) this.topologyFence.push({ record, options });
+    if (!this.queue.canWrite()) {
+      if (!this.queue.mayGoOnLater()) return;
+      this.unsaved.push({ json: JSON.stringify(record), options, isStrict: false });
+    } else if (this.topologyFence) this.topologyFence.push({ record, options });
     // Listeners for failures have been told in another way.
     else this.append(record, options).catch(() => {});
   }
@@ -197,28 +238,38 @@ export class ChatRecordingService extends RecordWriters {
   ): Promise<void> {
     this.queue.assertCanWrite();
     const fence = this.topologyFence;
-    if (!fence) return this.append(record, options);
+    if (!fence) return this.append(record, options, true);
     return new Promise((resolve, reject) => {
       fence.push({ record, options, settle: { resolve, reject } });
     });
   }
 
-  private append(record: ChatRecord, { updateActiveTail = true }: AppendOptions): Promise<void> {
+  private append(record: ChatRecord, options: AppendOptions, isStrict = false): Promise<void> {
+    const { updateActiveTail = true } = options;
     const early = this.earlyEvents;
     if (early.length > 0) {
       this.earlyEvents = [];
       for (const event of early) this.appendRecord({ ...event, parentUuid: this.getHead() });
-      return this.append({ ...record, parentUuid: this.getHead() }, { updateActiveTail });
+      return this.append({ ...record, parentUuid: this.getHead() }, options, isStrict);
     }
     this.queue.ensureFile();
     // Now and not when it is written: the parts belong to a history that may change.
     const json = JSON.stringify(record);
     if (updateActiveTail) this.branch.add(record);
+    this.unsaved.push({ json, options, isStrict });
+    const turns = this.branch.turnParentUuids.length;
     const written = this.queue.write(json, () => {
-      if (updateActiveTail) this.branch.lastPersistedRecordUuid = record.uuid;
+      this.unsaved.shift();
+      if (updateActiveTail) this.branch.notePersisted(record.uuid, turns);
     });
     this.metadata.noteAppended(record, Buffer.byteLength(json) + 1);
     return written;
+  }
+
+  private noteWritten(record: ChatRecord, { updateActiveTail = true }: AppendOptions): void {
+    if (!updateActiveTail) return;
+    this.branch.add(record);
+    this.branch.notePersisted(record.uuid, this.branch.turnParentUuids.length);
   }
 
   protected override getHead(): string | null {
@@ -396,9 +447,12 @@ export class ChatRecordingService extends RecordWriters {
 
   private reportWriteFailure(error: unknown): void {
     this.branch.rollBack();
+    // The user knows already, and learns again why his prompt is refused.
+    if (this.savingRest) return;
     logger.error('Chat recording failure:', error);
     const sessionId = this.session.getSessionId();
-    if (this.onWriteFailure) tellOfFailure(this.onWriteFailure, { sessionId, error });
+    const { onWriteFailure } = this.options;
+    if (onWriteFailure) tellOfFailure(onWriteFailure, { sessionId, error });
   }
 }
 

@@ -18,7 +18,7 @@ export interface WriteQueueOptions {
   getTranscriptPath(): string;
   isLeaseRequired: boolean;
   mayGoOnUnsaved?: boolean | undefined;
-  /** Told once, of the first failure. Nothing is written after it. */
+  /** Told of the first failure. Nothing is written after it, until `goOn` is called. */
   onFailure(failure: unknown): void;
 }
 
@@ -37,6 +37,7 @@ export class WriteQueue {
   private readonly options: WriteQueueOptions;
   private lease: SessionWriterLease | undefined;
   private acceptingWrites: boolean;
+  private isStopped = false;
   private writeFailure: { error: unknown } | undefined;
   private integrityFailure: SessionWriterError | undefined;
   private operationTail: Promise<unknown> = Promise.resolve();
@@ -69,6 +70,19 @@ export class WriteQueue {
   assertCanWrite(): void {
     this.assertNoFailure();
     if (!this.canWrite()) throw new SessionWriterUnavailableError();
+  }
+
+  /** Whether writing has ended for a reason that may pass, such as a full disk. */
+  mayGoOnLater(): boolean {
+    const isOver = this.isStopped || this.closePromise !== undefined || this.state !== 'active';
+    return !isOver && this.writeFailure !== undefined && !this.integrityFailure;
+  }
+
+  /** Tries once more. What was not written has to come again. */
+  goOn(): void {
+    if (!this.mayGoOnLater()) return;
+    this.writeFailure = undefined;
+    this.acceptingWrites = true;
   }
 
   hasFailedWith(error: unknown): boolean {
@@ -175,6 +189,7 @@ export class WriteQueue {
 
   /** What is queued is still written, and nothing more. */
   stop(): void {
+    this.isStopped = true;
     this.acceptingWrites = false;
   }
 
@@ -238,7 +253,7 @@ export class WriteQueue {
     if (this.writeFailure) throw this.writeFailure.error;
   }
 
-  /** Ends writing for good, and gives what everybody is told from now on. */
+  /** Ends writing, and gives what everybody is told from now on. */
   private fail(error: unknown, operation: 'append' | 'read_barrier'): unknown {
     this.acceptingWrites = false;
     if (!this.integrityFailure && isIntegrityFailure(error)) {

@@ -7,11 +7,12 @@ import {
   countRunnerWords,
   isEnvAssignmentToken,
   leaveOutTime,
+  readSimpleCommands,
   type SimpleCommand,
 } from './commandSplitting.ts';
 import { mayLookOutside } from './gitConfigRisks.ts';
 import { getKnownProgramName } from './programName.ts';
-import { readWordPieces } from './shellTokens.ts';
+import { readWordPieces, scanShellTokens } from './shellTokens.ts';
 import { readShellWord } from './shellWord.ts';
 
 export interface KeyAccess {
@@ -29,18 +30,37 @@ export function readKeyAccess(commands: readonly SimpleCommand[], directory?: st
   };
 }
 
+/** Whether a program gets a key among its words or as its input, perhaps in parts: `mkdir "${API_KEY:0:9}"`. */
+export function givesKeyOn(line: string): boolean {
+  // `${!name}` is the variable that another one names, and `$_` the last word of the command before.
+  if (/\$(?:\{[!_]|_\b)/.test(line)) return true;
+  const commands = readSimpleCommands(line) ?? [];
+  const setNames = findSetNames(commands);
+  const texts = (scanShellTokens(line) ?? []).filter(
+    ({ kind, expands }) => kind === 'heredoc' && expands,
+  );
+  return (
+    commands.some(command => namesKey(command, setNames)) ||
+    texts.some(({ text }) => findVariables(text).some(name => mayHoldKey(name, setNames)))
+  );
+}
+
 type SetNames = ReadonlyMap<string, unknown>;
 
-function showsKeys(command: SimpleCommand, setNames: SetNames): boolean {
-  const { name, args } = readCall(command);
-  // Whether there is one.
-  if (/^(?:\[\[?|test)$/.test(name) && /^-[nz] \0(?: \]\]?)?$/.test(args.join(' '))) return false;
+function namesKey(command: SimpleCommand, setNames: SetNames): boolean {
   const expansions = getTexts(command)
     .flatMap(readWordPieces)
     .filter(({ kind }) => kind === 'expansion')
     .map(({ text }) => text);
   const shown = expansions.filter(text => !ONLY_WHETHER_SET.test(text));
-  if (shown.flatMap(findVariables).some(it => mayHoldKey(it, setNames))) return true;
+  return shown.flatMap(findVariables).some(it => mayHoldKey(it, setNames));
+}
+
+function showsKeys(command: SimpleCommand, setNames: SetNames): boolean {
+  const { name, args } = readCall(command);
+  // Whether there is one.
+  if (/^(?:\[\[?|test)$/.test(name) && /^-[nz] \0(?: \]\]?)?$/.test(args.join(' '))) return false;
+  if (namesKey(command, setNames)) return true;
   if (name === 'printenv' && args.length > 0) {
     return args.some(it => it.includes('\0') || mayHoldKey(it, setNames));
   }

@@ -7,6 +7,9 @@ import { UNKNOWN_TEXT } from '../lines/lineWords.ts';
 import { readStartedPrograms, type StartedProgram } from '../lines/startedPrograms.ts';
 import { commandArguments, isOptionToken, takesNextWord } from './commandWrappers.ts';
 
+export const SELF_KILL =
+  'This command would end the very program that runs it, and your work with it. Name the process you mean by its id.';
+
 export function detectSelfKillCommand(command: string): boolean {
   if (!/kill/i.test(command)) return false;
   // The shell that runs the command is our child.

@@ -20,25 +20,33 @@ export interface ShellToken {
 }
 
 export interface ShellText {
-  tokens: ShellToken[];
+  tokens: readonly ShellToken[];
   /**
    * The outermost command lines inside of words and here-documents, as the shell reads them. The
    * body of a here-document whose end never comes counts as one: not every reader takes it for text.
    */
-  substitutions: Array<{ start: number; line: string }>;
+  substitutions: ReadonlyArray<{ start: number; line: string }>;
   /** False when a quote, a substitution or an expansion stays open. */
   isComplete: boolean;
 }
 
 /** Also for a text with an open quote: the shell runs the lines in front of it all the same. */
 export function readShellText(text: string): ShellText {
+  const known = lastLongRead?.deref();
+  if (known?.text === text) return known.read;
   const scan = createScan(text);
   const { tokens } = readTokens(scan, 0, false);
-  return { tokens, substitutions: scan.substitutions, isComplete: scan.isComplete };
+  const read = { tokens, substitutions: scan.substitutions, isComplete: scan.isComplete };
+  if (text.length >= LONG_TEXT) lastLongRead = new WeakRef({ text, read });
+  return read;
 }
 
+/** Before a question is asked, many rules look at the same line, which may hold a whole program. */
+let lastLongRead: WeakRef<{ text: string; read: ShellText }> | undefined;
+const LONG_TEXT = 10_000;
+
 /** Nothing when the text is not complete. */
-export function scanShellTokens(text: string): ShellToken[] | undefined {
+export function scanShellTokens(text: string): readonly ShellToken[] | undefined {
   const { tokens, isComplete } = readShellText(text);
   return isComplete ? tokens : undefined;
 }
@@ -122,7 +130,8 @@ const ASSIGNMENT_START = /^[A-Za-z_]\w*\+?=$/;
 /** Words behind which a command begins, so that `case` may follow. */
 const OPENING_WORDS = /^(?:[!{]|if|then|elif|else|while|until|do|time)$/;
 
-interface Scan extends Omit<ShellText, 'tokens'> {
+interface Scan extends Omit<ShellText, 'tokens' | 'substitutions'> {
+  substitutions: Array<{ start: number; line: string }>;
   text: string;
   /** Substitutions around the present position. */
   depth: number;

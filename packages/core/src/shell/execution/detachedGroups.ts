@@ -6,7 +6,7 @@ import { isLinuxLike, readProcStat } from '../../utils/process/processIdentity.t
 
 /**
  * Has to be asked while the command runs: afterwards its children belong to another process. One whose parent
- * has ended before, as with `setsid --fork`, is not found.
+ * has ended before is left alone: so do the servers of build tools and of `tmux` start, which are to stay.
  */
 export function findDetachedGroups(leader: number): number[] {
   if (process.platform === 'win32') return [];

@@ -6,7 +6,7 @@ import { getUnknownArguments, renameForeignArguments } from './foreignArguments.
 import { findForeignPlace } from './foreignPlaces.ts';
 import { dropNeedlessArguments } from './needlessArguments.ts';
 import { getToolAliases } from './toolEnablement.ts';
-import { getToolDisplayName } from './toolNames.ts';
+import { getToolDisplayName, ToolNames } from './toolNames.ts';
 import {
   type EarlierResult,
   Kind,
@@ -251,7 +251,8 @@ export class StructuredToolError extends Error {
   }
 }
 
-/** All names under which a hook matcher may name the tool. */
+/** All names under which a hook matcher may name the tool. A guard of commands also means those of a monitor. */
 export function getToolMatcherTargets(name: string): string[] {
-  return [name, ...getToolAliases(name).readable];
+  const meant = name === ToolNames.MONITOR ? [name, ToolNames.SHELL] : [name];
+  return meant.flatMap(each => [each, ...getToolAliases(each).readable]);
 }

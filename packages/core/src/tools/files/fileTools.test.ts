@@ -3,9 +3,11 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -384,6 +386,16 @@ test('a folder that is made elsewhere is named', async () => {
   const call = new WriteFileTool(config).build({ file_path: file, content: 'x' });
   expect((await run(call)).llmContent).toContain(`The folder ${place} was made for this`);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a link to a file that is yet to come stays one, and its folders are made',
+  async () => {
+    symlinkSync('later/deep/b.txt', at('a.txt'));
+    await run(new WriteFileTool(config).build({ file_path: 'a.txt', content: 'x' }));
+    expect(readlinkSync(at('a.txt'))).toBe('later/deep/b.txt');
+    expect(read('later/deep/b.txt')).toBe('x');
+  },
+);
 
 test.skipIf(process.platform !== 'linux')(
   'a folder that can not be made ends the call',

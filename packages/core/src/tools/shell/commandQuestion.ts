@@ -1,4 +1,5 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { findBroughtFiles } from '../../permissions/broughtFiles.ts';
 import {
   mayStartRepositoryPrograms,
   showsByForeignCode,
@@ -14,6 +15,7 @@ import { getCommandRoot, splitCommands } from '../../shell/commands/commandSplit
 import { getCommandSegments, unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
 import { isTooLongToJudge } from '../../shell/commands/longLines.ts';
 import { tildeifyPath } from '../../utils/paths/paths.ts';
+import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import type { ExecConfirmationDetails } from '../base/toolTypes.ts';
 
@@ -56,7 +58,10 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
       showsByForeignCode(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
   const reviewed = getCommandSegments(command).some(mayRunFoundCode) && findReviewedTree(directory);
+  const { steering, replaced = [] } = await findBroughtFiles(command, directory);
   const warnings = [
+    ...(steering.length > 0 ? [`${STEERING_WARNING} ${nameFiles(steering)}`] : []),
+    ...(replaced.length > 0 ? [`${REPLACING_WARNING} ${nameFiles(replaced)}`] : []),
     ...(startsPrograms ? [REPOSITORY_WARNING] : []),
     ...(hasSubstitution ? [SUBSTITUTION_WARNING] : []),
     ...(known.length > 0 ? [describeClosedReads(known)] : []),
@@ -150,11 +155,20 @@ function describeClosedReads(paths: readonly string[]): string {
   return `This command reaches outside of the workspace: ${names.join(', ')}`;
 }
 
+/** Those that stand in no word of the command. */
+function nameFiles(paths: readonly string[]): string {
+  const named = [...new Set(paths)].slice(0, 3).map(path => sanitizeLine(tildeifyPath(path)));
+  const others = new Set(paths).size - named.length;
+  return `${named.join(', ')}${others > 0 ? ` and ${others} more` : ''}`;
+}
+
 const TITLE = 'Confirm Shell Command';
 const LENGTH_WARNING =
   'This line has so many commands that it was not judged. It may do anything that you can do.';
 const REPOSITORY_WARNING =
   'You have not trusted this folder, and the settings or hooks of its repository may have git run programs that lie in it.';
+const STEERING_WARNING = 'This command brings files that the agent or other programs obey:';
+const REPLACING_WARNING = 'This command replaces files that are there already:';
 const REVIEW_WARNING =
   'A change by others is under review in this checkout, and tests or builds may run it:';
 const SUBSTITUTION_WARNING =

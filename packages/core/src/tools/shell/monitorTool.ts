@@ -10,6 +10,7 @@ import { FlowLimit, LineGate, LineSplitter } from '../../shell/background/monito
 import type { MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
+import { detectSelfKillCommand, SELF_KILL } from '../../shell/commands/selfKill.ts';
 import {
   activeChildProcesses,
   endCommandsAtExit,
@@ -85,6 +86,7 @@ export const MonitorTool = defineTool<MonitorParams>({
   toAutoClassifierInput({ description, ...params }) {
     return cutJudgedTexts(params);
   },
+  validate: ({ command }) => (detectSelfKillCommand(command) ? SELF_KILL : null),
   invoke: (params, config) => new MonitorInvocation(params, config),
 });
 

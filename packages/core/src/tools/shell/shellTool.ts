@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { win32 } from 'node:path';
 import type { Config } from '../../config/config.ts';
 import { takeOffFence } from '../../shell/commands/commandFence.ts';
-import { detectSelfKillCommand } from '../../shell/commands/selfKill.ts';
+import { detectSelfKillCommand, SELF_KILL } from '../../shell/commands/selfKill.ts';
 import {
   getShellConfiguration,
   type ShellConfiguration,
@@ -46,9 +46,7 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
   protected override validateToolParamValues(params: ShellToolParams): string | null {
     const { command, is_background: isBackground } = params;
     if (!command.trim()) return 'The command is empty.';
-    if (detectSelfKillCommand(command)) {
-      return 'This command would end the very program that runs it, and your work with it. Name the process you mean by its id.';
-    }
+    if (detectSelfKillCommand(command)) return SELF_KILL;
     if (!isBackground && startsWithLongSleep(command)) {
       return 'This command would keep you waiting for a long sleep. Run it with is_background: true, or wait for the thing itself instead of for a time.';
     }

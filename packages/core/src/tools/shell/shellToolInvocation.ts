@@ -159,7 +159,9 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   /** Nothing when the line does more than replace text in one file. */
   getSedEditInfo(): SedEditInfo | undefined {
     const { command, is_background: isBackground } = this.params;
-    if (isBackground || startsWithAssignment(command)) return undefined;
+    // Most commands need not be read for it, and some are as long as a book.
+    if (isBackground || !command.includes('sed')) return undefined;
+    if (startsWithAssignment(command)) return undefined;
     const inner = unwrapWholeCommand(command);
     return startsWithAssignment(inner) ? undefined : parseSedEditCommand(inner);
   }

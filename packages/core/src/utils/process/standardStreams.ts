@@ -1,3 +1,6 @@
+import { writeSync } from 'node:fs';
+import { hasErrorCode } from '../errors/errors.ts';
+
 /** One whole line per call, in the order of the calls. Lines for a closed pipe are dropped. */
 export function writeStdoutLine(text: string): void {
   writeLine(process.stdout, text);
@@ -5,6 +8,35 @@ export function writeStdoutLine(text: string): void {
 
 export function writeStderrLine(text: string): void {
   writeLine(process.stderr, text);
+}
+
+/**
+ * For the last moment of the process, in which nothing is written any more that has to wait: lines of `write`
+ * are with their reader before this returns. A reader that takes nothing holds it up for a second.
+ */
+export function writeAtOnce(write: () => void): void {
+  isAtOnce = true;
+  try {
+    write();
+  } finally {
+    isAtOnce = false;
+  }
+}
+
+let isAtOnce = false;
+const LONGEST_WAIT_MS = 1_000;
+
+function writeLineAtOnce(stream: NodeJS.WriteStream, text: string): void {
+  let rest = Buffer.from(`${text}\n`);
+  const end = Date.now() + LONGEST_WAIT_MS;
+  while (rest.length > 0) {
+    try {
+      rest = rest.subarray(writeSync(stream === process.stderr ? 2 : 1, rest));
+    } catch (error) {
+      if (!hasErrorCode(error, 'EAGAIN') || Date.now() > end) return;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
+    }
+  }
 }
 
 /** Never fails, whatever state the stream is in. For code that runs while the process goes down. */
@@ -18,7 +50,10 @@ export function isStdoutClosed(): boolean {
 }
 
 function writeLine(stream: NodeJS.WriteStream, text: string): void {
-  if (!isClosed(stream)) stream.write(`${text}\n`);
+  if (isClosed(stream)) return;
+  // Behind what already waits for a slow reader, it has to wait as well.
+  if (isAtOnce && stream.writableLength === 0) writeLineAtOnce(stream, text);
+  else stream.write(`${text}\n`);
 }
 
 function isClosed(stream: NodeJS.WriteStream): boolean {

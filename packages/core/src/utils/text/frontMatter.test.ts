@@ -37,6 +37,21 @@ test('dates and data become text, and what is empty is left out', () => {
   });
 });
 
+test.each([
+  ['[', true],
+  ['{a: ', true],
+  ['- ', true],
+  ['? ', true],
+  ["['] ]', ", true],
+  ['a: [b, {c: d}]\n', false],
+  ['- a\n', false],
+  ['- "[[["\n', false],
+])('a header of many %j is refused when it is deep: %s', (piece, isDeep) => {
+  const parse = () => parseYaml(piece.repeat(1_000));
+  if (isDeep) expect(parse).toThrow('nested too deeply');
+  else expect(parse).not.toThrow('nested too deeply');
+});
+
 test('an endless header of signs is read in no time', () => {
   const start = getCpuTime();
   expect(parseFrontMatter(`name: a\nx: ${'"'.repeat(300_000)}`)).toMatchObject({ name: 'a' });

@@ -3,6 +3,7 @@ import { parse } from 'yaml';
 import { getErrorMessage } from '../errors/errors.ts';
 import { isRecord } from '../json/isRecord.ts';
 import { warn } from '../warnings.ts';
+import { isTooDeepYaml } from './yamlDepth.ts';
 
 export interface SplitText {
   /** The text between the fences; absent when the file begins with something else. */
@@ -22,7 +23,6 @@ export function parseFrontMatter(text: string): Record<string, unknown> {
   const plain = parsePlainTexts(text);
   if (plain) return plain;
   try {
-    if (text.length > MAX_YAML_LENGTH) throw new Error(`It has ${text.length} characters.`);
     const value = parseYaml(text);
     if (isRecord(value)) return withoutNulls(value);
     const type = value === null ? 'null' : typeof value;
@@ -37,8 +37,10 @@ export function parseFrontMatter(text: string): Record<string, unknown> {
 /** The parser takes four times as long for a header of signs when it is twice as long. */
 const MAX_YAML_LENGTH = 30_000;
 
-/** Fails when the text is no YAML. Dates stay text. */
+/** Fails when the text is no YAML, or too long for a header. Dates stay text. */
 export function parseYaml(text: string): unknown {
+  if (text.length > MAX_YAML_LENGTH) throw new Error(`It has ${text.length} characters.`);
+  if (isTooDeepYaml(text)) throw new Error('It is nested too deeply.');
   return parse(text, { schema: 'core', logLevel: 'error' });
 }
 

@@ -2,12 +2,14 @@
  * Texts that outsiders write, such as the title of an issue, must not become part of a command: a workflow
  * puts them there before the shell reads it, so quotes don't help.
  */
+import { isTooDeepYaml } from '@tarn-code/core/utils/text/yamlDepth';
 import { LineCounter, parseDocument, visit } from 'yaml';
 import type { LintFinding } from '../lib/reviewRecords.ts';
 import { expressionsOf, type HereDocument, stripQuoted } from './shellScan.ts';
 
 /** Such texts in the commands of a workflow. Nothing when the file can't be read. */
 export function findInjections(text: string): Array<Omit<LintFinding, 'inDiff'>> | undefined {
+  if (text.length > MAX_LENGTH || isTooDeepYaml(text)) return undefined;
   const counter = new LineCounter();
   const document = parseDocument(text, { lineCounter: counter });
   if (document.errors.length > 0) return undefined;
@@ -31,6 +33,9 @@ export function findInjections(text: string): Array<Omit<LintFinding, 'inDiff'>>
   });
   return findings;
 }
+
+/** More than people write. Of signs without sense, a longer text would keep the reader busy for hours. */
+const MAX_LENGTH = 100_000;
 
 interface Scalar {
   value: unknown;

@@ -32,10 +32,10 @@ export function inertMarkdown(text: string): string {
 }
 
 /**
- * Bots of a repository obey "/approve" at the beginning of a line, with the rights of the account that has posted it.
+ * Bots of a repository obey "/approve" and "/cherry-pick:main" at the beginning of a line, with the rights of the account that has posted it.
  * They read the raw text, and so its code as well.
  */
-const COMMAND = /^([\s>]*)(\/[a-z][\w-]*)(?=\s|$)/i;
+const COMMAND = /^([\s>]*)(\/[a-z][\w-]*(?![\w/-]|\.\w)[^\s`]*)/i;
 
 function disarmCommand(code: string): string {
   return code.replace(COMMAND, '$1 $2');

@@ -132,6 +132,7 @@ test.each([
   ['~~~ts\u2028x\na', '~~~ts\u2028x\na\n~~~'],
   // Bots of a repository obey them.
   ['It is lost.\n/approve\n /lgtm cancel', 'It is lost.\n`/approve`\n `/lgtm` cancel'],
+  ['/cherry-pick:main\n/lgtm, x\n/a.ts', '`/cherry-pick:main`\n`/lgtm,` x\n/a.ts'],
   ['See /etc/hosts:\n/etc/hosts', 'See /etc/hosts:\n/etc/hosts'],
   ['```\n/approve\n```', '```\n /approve\n```'],
 ])('%j calls nobody and changes nothing', (text, expected) => {

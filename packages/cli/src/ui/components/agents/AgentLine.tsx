@@ -2,7 +2,7 @@ import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource
 import { getOpenAgents, type OpenAgent } from '@tarn-code/core/agents/runtime/openAgents';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { joinVisibleLines, makeVisibleLine } from '../../../text/visibleText.ts';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import { getArenaStatusLabel } from '../../dialogs/arena/arenaStatus.ts';
 import { useStore } from '../../hooks/useStore.ts';
@@ -68,7 +68,7 @@ function AgentName({ agent, isFirst, isAsking }: AgentNameProps): ReactNode {
         {isAsking ? '⚠' : icon}
       </Text>{' '}
       <Text {...(color && { color })}>{makeVisibleLine(name)}</Text>
-      {isBusy && <Text color={theme.text.secondary}>{` ${makeVisibleLine(work)}`}</Text>}
+      {isBusy && <Text color={theme.text.secondary}>{` ${joinVisibleLines(work)}`}</Text>}
     </>
   );
 }

@@ -7,7 +7,7 @@ import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { takeWidth } from '../../../text/textWidth.ts';
-import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { joinVisibleLines, makeVisibleLine } from '../../../text/visibleText.ts';
 import {
   type HistoryItemToolGroup,
   type ToolCallDisplay,
@@ -149,13 +149,14 @@ function ToolRow(props: ToolRowProps): ReactNode {
   const { name, status, args, resultDisplay, executionStartTime } = tool;
   const agent = getFinishedAgent(tool);
   const said = describeUnlessRepeated(tool, isAsked);
-  const description = agent ? `${said} · ${describeAgentFigures(agent)}` : said;
+  const described = agent ? `${said} · ${describeAgentFigures(agent)}` : said;
+  const description = describeShortly(described, DESCRIPTION_ROWS * width);
   if (isRefused(tool)) {
     const { refusalReason } = tool;
     return (
       <>
         <Text color={theme.text.secondary} wrap="truncate">
-          {`- ${t('refused')}: ${t(name)} ${describeBehindName(name, makeVisibleLine(description))}`}
+          {`- ${t('refused')}: ${t(name)} ${describeBehindName(name, description)}`}
         </Text>
         {refusalReason && <Text>{`  ${makeVisibleLine(refusalReason)}`}</Text>}
       </>
@@ -186,7 +187,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
         <Box flexShrink={1}>
           <ToolNameLine
             name={name}
-            description={ellipsizeMiddle(makeVisibleLine(description), DESCRIPTION_ROWS * width)}
+            description={description}
             status={status}
             emphasis={status === 'Success' ? 'low' : 'medium'}
             isShort={isPending}
@@ -210,6 +211,11 @@ function ToolRow(props: ToolRowProps): ReactNode {
       {shownResult}
     </Box>
   );
+}
+
+/** Most of a long command is cut off before anything in it is made visible. */
+function describeShortly(description: string, cells: number): string {
+  return ellipsizeMiddle(joinVisibleLines(ellipsizeMiddle(description, 4 * cells)), cells);
 }
 
 /** As much as two rows hold: all of most calls. */

@@ -2,7 +2,7 @@ import { describeBehindName } from '@tarn-code/core/tools/base/describeBehindNam
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { joinVisibleLines } from '../../../text/visibleText.ts';
 import type { ToolDisplayStatus } from '../../history/historyItem.ts';
 import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -28,7 +28,7 @@ export function ToolNameLine({
   isShort = false,
   nameColor,
 }: ToolNameLineProps): ReactNode {
-  const said = hideDescription ? '' : describeBehindName(name, makeVisibleLine(description));
+  const said = hideDescription ? '' : describeBehindName(name, joinVisibleLines(description));
   const usual = emphasis === 'low' ? theme.text.secondary : theme.text.primary;
   return (
     <Text wrap={isShort ? 'truncate' : 'wrap'} strikethrough={status === 'Canceled'}>

@@ -1,4 +1,4 @@
-import type { RefObject } from 'react';
+import { type RefObject, useState } from 'react';
 import type { TerminalMouseEvent } from '../../input/mouseReports.ts';
 import { useMouseEvents } from '../../input/useMouseEvents.ts';
 import type { DOMElement } from '../../renderer/elements.ts';
@@ -26,8 +26,11 @@ export function RowMouseController({
   onSelectIndex,
 }: RowMouseControllerProps): null {
   const { rows } = useTerminalSize();
+  const [shownSince] = useState(() => performance.now());
   const handleMouse = (event: TerminalMouseEvent) => {
     if (event.name !== 'move' && event.name !== 'left-press') return;
+    // A double click belongs to what its first press has hit: not to the question that came after it.
+    if (event.seriesStart !== undefined && event.seriesStart < shownSince) return;
     const index = findElementAtMouseEvent(
       containerRef.current,
       itemRefs.current,

@@ -135,6 +135,30 @@ test('the pointer highlights and chooses', async () => {
   expect(view.getFrame()).toContain('❯ 3. c');
 });
 
+test('a double click chooses once, however soon another list stands there', async () => {
+  const chosen: string[] = [];
+  const draw = (question: string) => (
+    <MouseAvailability value={true}>
+      <RadioButtonSelect
+        key={question}
+        items={[{ key: 'yes', value: question, label: `Yes, ${question}` }]}
+        onSelect={value => chosen.push(value)}
+      />
+    </MouseAvailability>
+  );
+  const click = () => view.type('\x1b[<0;5;1M\x1b[<0;5;1m');
+  const view = showView(draw('one'));
+  await view.see('Yes, one');
+  click();
+  await vi.waitFor(() => expect(chosen).toEqual(['one']));
+  view.update(draw('two'));
+  await view.see('Yes, two');
+  click();
+  // The other corner is too far away for the same click.
+  view.type('\x1b[<0;9;1M');
+  await vi.waitFor(() => expect(chosen).toEqual(['one', 'two']));
+});
+
 test.each([
   ['0123456789', 7, '01...89'],
   ['0123456789', 3, '012'],

@@ -3,7 +3,7 @@ import { ToolDisplayNames } from '@tarn-code/core/tools/base/toolNames';
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { t } from '../../../i18n/translate.ts';
 import { getCachedStringWidth } from '../../../text/textWidth.ts';
-import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { joinVisibleLines } from '../../../text/visibleText.ts';
 import type { ToolCallDisplay, ToolDisplayStatus } from '../../history/historyItem.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 
@@ -78,7 +78,7 @@ export function getActiveToolHint(calls: readonly ToolCallDisplay[]): string | u
   const category = getCategory(active);
   const related = calls.filter(call => getCategory(call) === category);
   if (related.length < 2 || showsDescriptions(category, related)) return undefined;
-  return safeDescription(makeVisibleLine(active.description));
+  return safeDescription(joinVisibleLines(active.description));
 }
 
 function findActiveCall(calls: readonly ToolCallDisplay[]): ToolCallDisplay | undefined {
@@ -136,7 +136,7 @@ export function summarizeToolGroup(calls: readonly ToolCallDisplay[]): string {
 }
 
 function describeBriefly({ name, description }: ToolCallDisplay): string | undefined {
-  return safeDescription(describeBehindName(name, makeVisibleLine(description)));
+  return safeDescription(describeBehindName(name, joinVisibleLines(description)));
 }
 
 /** Tools that do the same kind of thing are counted together; others by their name. */

@@ -14,6 +14,7 @@ import type { ListedJob } from '@tarn-code/core/scheduling/cronScheduler';
 import { describeRunProgress } from '@tarn-code/core/workflows/runEntry';
 import { t } from '../../../i18n/translate.ts';
 import { describeRunTree } from '../../../slashCommands/work/workflowRows.ts';
+import { joinVisibleLines } from '../../../text/visibleText.ts';
 import { countCalls, elapsedLabel, statusGlyph } from '../../components/messages/workStatus.ts';
 import {
   computeAgentTreeInfo,
@@ -29,7 +30,10 @@ export interface DialogEntry extends BackgroundWorkItem {
 }
 
 export function listDialogEntries(config: Config): DialogEntry[] {
-  const items = reorderChildrenUnderParents(listBackgroundWork(config));
+  const items = reorderChildrenUnderParents(listBackgroundWork(config)).map(item => ({
+    ...item,
+    label: joinVisibleLines(item.label),
+  }));
   const agents = items.flatMap(({ agent }) => agent ?? []);
   const places = computeAgentTreeInfo(agents);
   const questions = getApprovalSource(config).get();

@@ -2,7 +2,7 @@
 import { isFileDiffDisplay, type ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { t } from '../../../i18n/translate.ts';
-import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { joinVisibleLines } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import { drawText } from '../parts/drawText.ts';
@@ -22,7 +22,7 @@ export function collectDetails(items: readonly HistoryItemContent[]): Detail[] {
     if (item.type !== 'tool_group') return [];
     return item.tools.flatMap(({ name, description, resultDisplay }) => {
       const draw = resultDisplay && findPainter(resultDisplay);
-      return draw ? [{ title: makeVisibleLine(`${t(name)} ${description}`), draw }] : [];
+      return draw ? [{ title: joinVisibleLines(`${t(name)} ${description}`), draw }] : [];
     });
   });
 }

@@ -13,6 +13,8 @@ import { useKeypressContext } from '../../input/KeypressProvider.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeyFilter } from '../../input/useKeypress.ts';
+import { useStdin } from '../../renderer/elements.ts';
+import { whenShown } from '../../terminal/shownOutput.ts';
 
 interface TypingGuardOptions {
   isActive: boolean;
@@ -75,6 +77,7 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   const heldChoice = useRef<{ key: KeypressEvent; timer: NodeJS.Timeout }>(undefined);
   const isChoosing = useRef(false);
   const timer = useRef<NodeJS.Timeout>(undefined);
+  const awaitShown = useShownScreen();
   const awaitRest = useCallback(
     (ms: number) => {
       const change = (value: boolean) => {
@@ -88,15 +91,20 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
         // Keys that a busy program has not read yet are older than this moment.
         setImmediate(() => {
           if (timer.current !== own) return;
-          isResting.current = true;
-          isTyping.current = false;
-          hasLostMove.current = false;
-          if (!interrupted.current) change(true);
+          awaitShown(isLate => {
+            if (timer.current !== own) return;
+            // He may be pressing a key just when it appears.
+            if (isLate) return awaitRest(ARRIVAL_REST_MS);
+            isResting.current = true;
+            isTyping.current = false;
+            hasLostMove.current = false;
+            if (!interrupted.current) change(true);
+          });
         });
       }, ms);
       timer.current = own;
     },
-    [interrupted],
+    [interrupted, awaitShown],
   );
   useEffect(() => {
     awaitRest(KEY_REST_MS);
@@ -240,6 +248,31 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   return { takesKeys, isOpen: () => isOpen.current };
 }
 
+/** Gives a function that waits until the question is on the user's screen. */
+function useShownScreen(): (onShown: (isLate: boolean) => void) => void {
+  const { stdin } = useStdin();
+  const isShown = useRef(false);
+  const firstAsked = useRef<number>(undefined);
+  const stopWaiting = useRef(() => {});
+  useEffect(() => () => stopWaiting.current(), []);
+  return useCallback(
+    onShown => {
+      stopWaiting.current();
+      const start = performance.now();
+      firstAsked.current ??= start;
+      // Another program may have taken the answer, and a question must not be locked for ever.
+      isShown.current ||= start - firstAsked.current > ANSWER_LIMIT_MS;
+      if (isShown.current) return onShown(false);
+      stopWaiting.current = whenShown(stdin, () => {
+        isShown.current = true;
+        onShown(performance.now() - start > KEY_REST_MS);
+      });
+    },
+    [stdin],
+  );
+}
+
+const ANSWER_LIMIT_MS = 30_000;
 const KEY_REST_MS = 300;
 /** Between two words, and before the Enter that sends them. */
 const TEXT_REST_MS = 1_000;

@@ -38,8 +38,8 @@ test('each press ends one thing, and two more end the session', () => {
 });
 
 test.each([
-  [{}, 900, ['quit']],
-  [{}, 1100, []],
+  [{}, 2900, ['quit']],
+  [{}, 3100, []],
   [{ auth: true, turn: true }, 400, ['quit']],
   [{ auth: true, turn: true }, 600, []],
 ])('with %j and %i ms between two presses: %j', (there, delay, expected) => {

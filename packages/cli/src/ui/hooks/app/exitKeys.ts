@@ -1,5 +1,6 @@
 /** What Ctrl+C and Ctrl+D do. */
-export const CTRL_EXIT_PROMPT_DURATION_MS = 1000;
+/** Long enough to read what a second press does, and what still runs in the background. */
+export const CTRL_EXIT_PROMPT_DURATION_MS = 3_000;
 const AUTH_EXIT_WINDOW_MS = 500;
 
 export interface ExitKeyActions {
