@@ -43,7 +43,7 @@ export function makeVisibleLine(text: string): string {
 export function joinVisibleLines(text: string): string {
   return writeOutHidden(text)
     .trim()
-    .replace(/\s*\n\s*/g, ' ⏎ ')
+    .replace(/(?<!\s)\s*\n\s*/g, ' ⏎ ')
     .replaceAll('\t', ' ');
 }
 
