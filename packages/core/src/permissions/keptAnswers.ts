@@ -41,9 +41,9 @@ export function writesText(
   );
 }
 
-/** `a.log`, `result` and `lint-report.json`, which no program takes for code. `pytest a.txt` does. */
+/** `a.log` and `lint-report.json`, which no program takes for code. `pytest a.txt` and `node --test result` do. */
 const PLAIN_OUTPUT =
-  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)(?:\.(?:html|json|md|xml))?$/i;
+  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)\.(?:html|json|md|xml)$/i;
 
 /** What lies there depends on the process that looks. */
 const TEXT_AS_FILE = /\/dev\/(?!null\b)|\/proc\/|<\(/;
