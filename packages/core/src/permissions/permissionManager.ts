@@ -27,6 +27,7 @@ import { isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { findBroughtFiles } from './broughtFiles.ts';
 import { getLineForms } from './commandForms.ts';
+import { findNewOutputs, isCommandOutput } from './commandOutputs.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
 import {
   isBroughtAlong,
@@ -42,6 +43,7 @@ import {
   holdsUsedKey,
   mayDisguiseKeyFiles,
 } from './keyFiles.ts';
+import { writeTeeAsRedirection } from './loggedOutput.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import {
   findClosedFiles,
@@ -52,8 +54,9 @@ import {
 } from './openPlaces.ts';
 import {
   fillsProtectedFile,
-  findNewOutputs,
+  isFreeLog,
   reachesElsewhere,
+  replacesPrograms,
   replacesWork,
   unpacksThroughLinks,
 } from './outputFiles.ts';
@@ -185,7 +188,10 @@ export class PermissionManager {
     const isOpen = (operation: ShellVirtualOp) => findClosedFiles(owner, operation).length === 0;
     const own = isForChat || shown.every(isOpen) ? undefined : findNewOutputs(command, cwd);
     const closed = shown
-      .filter(({ filePath = '' }) => !own?.has(filePath))
+      .filter(
+        ({ filePath = '', hasWildcards }) =>
+          !own?.has(filePath) && (hasWildcards || !isCommandOutput(owner, filePath)),
+      )
       .flatMap(it => findClosedFiles(owner, it));
     const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
     const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
@@ -415,7 +421,7 @@ export class PermissionManager {
       if (findPossibleCommandRule(this.getRestrictions(), context, forms)) return 'ask';
     }
     if (mayBeAllowed) {
-      const decision = await this.judgeAllowedCommands(context, line, commands);
+      const decision = await this.judgeWithLog(context, line, commands);
       const isForeign = decision === 'allow' && (await this.startsForeignPrograms(context, line));
       return isForeign ? 'ask' : decision;
     }
@@ -424,6 +430,21 @@ export class PermissionManager {
       .get('allow')
       .some(rule => coversTool(rule, context) && coversEveryCall(rule));
     return isOpen && this.getRestrictions().length === 0 ? 'allow' : 'default';
+  }
+
+  private async judgeWithLog(
+    context: PermissionCheckContext,
+    line: string,
+    commands: readonly ShellCommand[],
+  ): Promise<PermissionDecision> {
+    const decision = await this.judgeAllowedCommands(context, line, commands);
+    const plain = writeTeeAsRedirection(line);
+    if (decision === 'allow' || plain === line) return decision;
+    const read = await readShellLine(plain);
+    const isOpen =
+      read.mayBeAllowed &&
+      (await this.judgeAllowedCommands(context, plain, read.commands)) === 'allow';
+    return isOpen ? 'allow' : decision;
   }
 
   private async judgeAllowedCommands(
@@ -515,18 +536,19 @@ export class PermissionManager {
       const left = await readAlone(others);
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
-    if (isKeptCall && givesKeyOn(line)) return 'ask';
+    if (isKeptCall && (givesKeyOn(line) || replacesPrograms(line, cwd))) return 'ask';
     if (!coversOtherPlaces) {
       const isClosed = (path: string) =>
         !isOpen(owner, path) ||
         ((isKeptCall || mayTakeCode) && isMadeText(owner, path)) ||
         (isKeptCall && (holdsUsedKey(path) || this.mayNotRead(path, cwd)));
-      if (await this.worksElsewhere(line, cwd, isClosed)) return 'ask';
+      if (await this.worksElsewhere(owner, line, cwd, isClosed)) return 'ask';
       if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
     }
     if (rules.some(coversEveryCall)) return 'allow';
     const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
-    if ((!mayReplace && replacesWork(line, cwd)) || fillsProtectedFile(line, cwd)) return 'ask';
+    if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
+      return 'ask';
     const { steering, replaced = [], mayBeMore } = await findBroughtFiles(line, cwd);
     if (steering.length > 0) return 'ask';
     if (!isKeptCall) return 'allow';
@@ -570,6 +592,7 @@ export class PermissionManager {
 
   /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
   private async worksElsewhere(
+    owner: PlaceOwner,
     line: string,
     cwd: string,
     isClosedPath: (path: string) => boolean,
@@ -579,17 +602,22 @@ export class PermissionManager {
       folders: [cwd],
       isUnknown: false,
     })) {
-      const targets = command.redirects.flatMap(({ operator, target }) =>
-        operator.startsWith('<<') || target === undefined ? [] : readWord(target),
+      const redirects = command.redirects.flatMap(({ operator, target }) =>
+        operator.startsWith('<<') || target === undefined
+          ? []
+          : { file: readWord(target), isOutput: !operator.includes('<') },
       );
+      const targets = redirects.map(({ file }) => file);
       // What a variable gets here, another command may use.
       const isAssignment = words.every(isEnvAssignmentToken);
       // The program itself may lie anywhere, also behind `timeout 60`.
       const started = leaveOutTime(words);
       const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
-      const named = [...args, ...targets];
       const resolveAll = (files: readonly string[]) =>
         place.folders.flatMap(folder => files.map(file => resolvePath(file, folder)));
+      const isLog = (file: string) => resolveAll([file]).every(it => isFreeLog(owner, it));
+      const opened = redirects.filter(({ file, isOutput }) => !isOutput || !isLog(file));
+      const named = [...args, ...opened.map(({ file }) => file)];
       const isClosed =
         // The home folder of a user by name, perhaps of this one.
         command.words.some(word => /^~\w/.test(word)) ||

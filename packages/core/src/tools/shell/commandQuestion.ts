@@ -5,6 +5,7 @@ import {
   showsByForeignCode,
 } from '../../permissions/foreignRepositories.ts';
 import { findReviewedTree, mayRunFoundCode } from '../../permissions/foreignTrees.ts';
+import { writeTeeAsRedirection } from '../../permissions/loggedOutput.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
 import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
@@ -47,7 +48,7 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
     };
   }
   const roots = getCommandSegments(command).map(segment => getCommandRoot(segment));
-  const rules = await readRules(asked);
+  const rules = await readRules({ ...asked, command: writeTeeAsRedirection(command) });
   const hasSubstitution =
     hasShellSubstitution(command, isGivenText) ||
     hasShellSubstitution(unwrapWholeCommand(command), isGivenText);
