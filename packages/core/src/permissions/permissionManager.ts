@@ -132,7 +132,7 @@ export class PermissionManager {
     this.rules = new SessionRules(
       {
         allow: config.getPermissionsAllow(),
-        ask: config.getPermissionsAsk(),
+        ask: [...config.getPermissionsAsk(), ...(worksForChat(config) ? ASKED_FOR_CHATS : [])],
         deny: config.getPermissionsDeny(),
       },
       () => mayRunProjectCode(config.isTrustedFolder()),
@@ -748,6 +748,15 @@ export class PermissionManager {
     };
   }
 }
+
+/**
+ * The members of a chat may ask about the project, but its passwords are the owner's. On GitHub, everybody reads the
+ * answer, and the words of a stranger may have asked for them.
+ */
+const ASKED_FOR_CHATS: readonly string[] = [
+  'Read(.env)',
+  'Read(.env.!(dist|example|sample|template))',
+];
 
 /** A long line with a `cd` in each step would be judged for minutes. */
 const MAX_JUDGED_FOLDERS = 8;
