@@ -853,6 +853,8 @@ describe('what git shows of a file that may not be read', () => {
     ['Read(lock.json)', 'git show', 'ask'],
     ['Read(lock.json)', 'git diff HEAD~1', 'ask'],
     ['Read(lock.json)', 'git diff', 'default'],
+    ['Read(~/.gitconfig)', 'git config --global --list', 'deny'],
+    ['Read(~/.gitconfig)', 'git config user.name', 'default'],
     // Git has never known it.
     ['Read(.env)', 'git log -p', 'default'],
     ['Read(.env)', 'git diff "$COMMIT"', 'default'],

@@ -49,6 +49,7 @@ import {
   isOpen,
   namesClosedFile,
   type PlaceOwner,
+  showsHomeFolder,
 } from './openPlaces.ts';
 import {
   fillsProtectedFile,
@@ -192,6 +193,7 @@ export class PermissionManager {
     if (
       (await mayDisguiseKeyFiles(command, cwd)) ||
       showsByForeignCode(command, cwd, isForeign) ||
+      extractShellOperationsAcrossCommand(command, cwd).some(it => showsHomeFolder(owner, it)) ||
       (isForChat && !showsOnlyFiles(owner, command, cwd))
     ) {
       closed.push(undefined);
