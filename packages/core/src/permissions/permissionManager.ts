@@ -494,8 +494,9 @@ export class PermissionManager {
         !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
       // Who allowed any code at all is not asked where it lies.
-      mayTakeCode ||=
-        isAllowed && mayRunFoundCode(command.text) && !covering.some(isDangerousAllowRule);
+      const isOpenToAny = (rule: PermissionRule) =>
+        isDangerousAllowRule(rule) || coversForeignTrees(rule);
+      mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
