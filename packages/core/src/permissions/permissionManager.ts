@@ -49,6 +49,7 @@ import {
   isOpen,
   namesClosedFile,
   type PlaceOwner,
+  showsHomeFolder,
 } from './openPlaces.ts';
 import {
   fillsProtectedFile,
@@ -88,6 +89,7 @@ import {
   type ShellVirtualOp,
 } from './shellOperations/extract.ts';
 import {
+  allowsAnyCommand,
   allowsWholeLine,
   coversForeignTrees,
   findAllowingRules,
@@ -146,7 +148,7 @@ export class PermissionManager {
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return this.judge(context);
     if (isTooLongToJudge(command)) {
       const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
-      const isOpen = rules.some(coversEveryCall) && this.findRestrictions(context).length === 0;
+      const isOpen = rules.some(allowsAnyCommand) && this.findRestrictions(context).length === 0;
       return isOpen ? 'allow' : 'default';
     }
     const verdict = await this.evaluateCommand(context, command);
@@ -192,6 +194,7 @@ export class PermissionManager {
     if (
       (await mayDisguiseKeyFiles(command, cwd)) ||
       showsByForeignCode(command, cwd, isForeign) ||
+      extractShellOperationsAcrossCommand(command, cwd).some(it => showsHomeFolder(owner, it)) ||
       (isForChat && !showsOnlyFiles(owner, command, cwd))
     ) {
       closed.push(undefined);
@@ -422,7 +425,7 @@ export class PermissionManager {
     // A rule for all commands needs to know them only where others are restricted.
     const isOpen = this.rules
       .get('allow')
-      .some(rule => coversTool(rule, context) && coversEveryCall(rule));
+      .some(rule => coversTool(rule, context) && allowsAnyCommand(rule));
     return isOpen && this.getRestrictions().length === 0 ? 'allow' : 'default';
   }
 
@@ -487,14 +490,15 @@ export class PermissionManager {
       const isHere = isInside && areInside(named);
       const namesPlace = ({ specifier = '' }: PermissionRule) =>
         isInside && findNamedPlaces(specifier, cwd).length > 0;
-      const isMeant = isHere || covering.some(rule => coversEveryCall(rule) || namesPlace(rule));
+      const isMeant = isHere || covering.some(rule => allowsAnyCommand(rule) || namesPlace(rule));
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
       coversOtherPlaces &&=
-        !isAllowed || covering.some(rule => coversEveryCall(rule) || namesOtherPlace(rule));
+        !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
       // Who allowed any code at all is not asked where it lies.
-      mayTakeCode ||=
-        isAllowed && mayRunFoundCode(command.text) && !covering.some(isDangerousAllowRule);
+      const isOpenToAny = (rule: PermissionRule) =>
+        isDangerousAllowRule(rule) || coversForeignTrees(rule);
+      mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
@@ -524,7 +528,7 @@ export class PermissionManager {
       if (await this.worksElsewhere(line, cwd, isClosed)) return 'ask';
       if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
     }
-    if (rules.some(coversEveryCall)) return 'allow';
+    if (rules.some(allowsAnyCommand)) return 'allow';
     const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
     if ((!mayReplace && replacesWork(line, cwd)) || fillsProtectedFile(line, cwd)) return 'ask';
     const { steering, replaced = [], mayBeMore } = await findBroughtFiles(line, cwd);
@@ -625,7 +629,7 @@ export class PermissionManager {
     const { cwd } = this.getPathContext(context);
     const isMeant = isTrusted ? isBroughtAlong : undefined;
     if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
-    if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd, isMeant))
+    if (rules.some(allowsAnyCommand) || !mayStartRepositoryPrograms(line, cwd, isMeant))
       return false;
     return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
