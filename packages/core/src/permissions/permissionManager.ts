@@ -51,6 +51,7 @@ import {
   isOpen,
   namesClosedFile,
   type PlaceOwner,
+  showsHomeFolder,
 } from './openPlaces.ts';
 import {
   fillsProtectedFile,
@@ -91,6 +92,7 @@ import {
   type ShellVirtualOp,
 } from './shellOperations/extract.ts';
 import {
+  allowsAnyCommand,
   allowsWholeLine,
   coversForeignTrees,
   findAllowingRules,
@@ -135,7 +137,7 @@ export class PermissionManager {
     this.rules = new SessionRules(
       {
         allow: config.getPermissionsAllow(),
-        ask: config.getPermissionsAsk(),
+        ask: [...config.getPermissionsAsk(), ...(worksForChat(config) ? ASKED_FOR_CHATS : [])],
         deny: config.getPermissionsDeny(),
       },
       () => mayRunProjectCode(config.isTrustedFolder()),
@@ -149,7 +151,7 @@ export class PermissionManager {
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return this.judge(context);
     if (isTooLongToJudge(command)) {
       const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
-      const isOpen = rules.some(coversEveryCall) && this.findRestrictions(context).length === 0;
+      const isOpen = rules.some(allowsAnyCommand) && this.findRestrictions(context).length === 0;
       return isOpen ? 'allow' : 'default';
     }
     const verdict = await this.evaluateCommand(context, command);
@@ -198,6 +200,7 @@ export class PermissionManager {
     if (
       (await mayDisguiseKeyFiles(command, cwd)) ||
       showsByForeignCode(command, cwd, isForeign) ||
+      extractShellOperationsAcrossCommand(command, cwd).some(it => showsHomeFolder(owner, it)) ||
       (isForChat && !showsOnlyFiles(owner, command, cwd))
     ) {
       closed.push(undefined);
@@ -428,7 +431,7 @@ export class PermissionManager {
     // A rule for all commands needs to know them only where others are restricted.
     const isOpen = this.rules
       .get('allow')
-      .some(rule => coversTool(rule, context) && coversEveryCall(rule));
+      .some(rule => coversTool(rule, context) && allowsAnyCommand(rule));
     return isOpen && this.getRestrictions().length === 0 ? 'allow' : 'default';
   }
 
@@ -508,14 +511,15 @@ export class PermissionManager {
       const isHere = isInside && areInside(named);
       const namesPlace = ({ specifier = '' }: PermissionRule) =>
         isInside && findNamedPlaces(specifier, cwd).length > 0;
-      const isMeant = isHere || covering.some(rule => coversEveryCall(rule) || namesPlace(rule));
+      const isMeant = isHere || covering.some(rule => allowsAnyCommand(rule) || namesPlace(rule));
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
       coversOtherPlaces &&=
-        !isAllowed || covering.some(rule => coversEveryCall(rule) || namesOtherPlace(rule));
+        !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
       // Who allowed any code at all is not asked where it lies.
-      mayTakeCode ||=
-        isAllowed && mayRunFoundCode(command.text) && !covering.some(isDangerousAllowRule);
+      const isOpenToAny = (rule: PermissionRule) =>
+        isDangerousAllowRule(rule) || coversForeignTrees(rule);
+      mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
@@ -545,7 +549,7 @@ export class PermissionManager {
       if (await this.worksElsewhere(owner, line, cwd, isClosed)) return 'ask';
       if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
     }
-    if (rules.some(coversEveryCall)) return 'allow';
+    if (rules.some(allowsAnyCommand)) return 'allow';
     const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
     if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
       return 'ask';
@@ -653,7 +657,7 @@ export class PermissionManager {
     const { cwd } = this.getPathContext(context);
     const isMeant = isTrusted ? isBroughtAlong : undefined;
     if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
-    if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd, isMeant))
+    if (rules.some(allowsAnyCommand) || !mayStartRepositoryPrograms(line, cwd, isMeant))
       return false;
     return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
@@ -776,6 +780,15 @@ export class PermissionManager {
     };
   }
 }
+
+/**
+ * The members of a chat may ask about the project, but its passwords are the owner's. On GitHub, everybody reads the
+ * answer, and the words of a stranger may have asked for them.
+ */
+const ASKED_FOR_CHATS: readonly string[] = [
+  'Read(.env)',
+  'Read(.env.!(dist|example|sample|template))',
+];
 
 /** A long line with a `cd` in each step would be judged for minutes. */
 const MAX_JUDGED_FOLDERS = 8;
