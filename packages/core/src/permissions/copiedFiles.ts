@@ -59,9 +59,19 @@ function findCopies({ name, words, place }: StartedProgram): CopiedFile[] {
   const keepsOthers =
     has(/^(?:-[a-zA-Z]*[bn]|--(?:backup|no-clobber))/) ||
     (name === 'ln' && !has(/^(?:-[a-zA-Z]*f|--force)/));
+  const suffix = has(/^-(?:\w*S|-su)/)
+    ? (getFlagValue(args, '-S', '--suffix', WITH_VALUE) ?? '.*')
+    : undefined;
   return place.folders.flatMap(folder =>
-    (expandPlaces([resolvePath(target, folder)]) ?? []).flatMap(top =>
-      sources.flatMap(source => {
+    (expandPlaces([resolvePath(target, folder)]) ?? []).flatMap(top => {
+      const spare = {
+        program: name,
+        from: top,
+        to: `${top}${suffix}`,
+        isFolder: false,
+        keepsOthers,
+      };
+      const copies = sources.flatMap(source => {
         // `cp -r a/. b` copies what is in `a`.
         const isContent = /(?:^|\/)\.{1,2}\/?$/.test(source);
         const found = expandPlaces([resolvePath(source, folder)]) ?? [];
@@ -72,8 +82,9 @@ function findCopies({ name, words, place }: StartedProgram): CopiedFile[] {
           isFolder: isDirectory(from),
           keepsOthers,
         }));
-      }),
-    ),
+      });
+      return suffix === undefined ? copies : [...copies, spare];
+    }),
   );
 }
 
@@ -119,8 +130,10 @@ const MADE_ANEW =
  * Whether a text becomes something that programs run or obey: with `cp notes.md conftest.py`, the next test runs the
  * words of whoever wrote the notes.
  */
-function makesCode({ from, to, isFolder }: CopiedFile): boolean {
+function makesCode({ program, from, to, isFolder }: CopiedFile): boolean {
   const kind = getKind(to);
+  // Whoever writes to that log, writes to the program.
+  if (program === 'ln' && TEXT.test(kind) && !TEXT.test(getKind(from))) return true;
   return (
     !isFolder &&
     kind !== '' &&
@@ -141,7 +154,7 @@ function getKind(path: string): string {
 const OBEYED_NAME =
   /^\.|^[^.]*\*[^.]*$|file$|^(?:configure|gradlew|mvnw)$|^(?:constraints|req(?:uirement)?s).*\.txt$/;
 const SPARE_COPY =
-  /(?:\.(?:bak|backup|copy|default|dist|example|old|orig|sample|template|tmpl)|~)+$/i;
+  /(?:\.(?:bak|backup|copy|default|dist|example|old|orig|sample|template|tmpl)|~){1,9}$/i;
 const TEXT =
   /^\.(?:adoc|csv|diff|err|gif|gz|html?|jpe?g|log|markdown|md|out|patch|pdf|png|rst|svg|te?xt|tgz|tmp|tsv|webp|xml|zip)$/;
 const CODE =

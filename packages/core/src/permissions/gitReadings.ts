@@ -113,6 +113,9 @@ async function listNames(
 ): Promise<readonly string[] | undefined> {
   const { others, paths } = splitArguments(folder, args);
   if (isSearchOfFiles(subcommand, others)) return [];
+  // `git cat-file -p HEAD:a.txt` names its file.
+  if (subcommand === 'cat-file' && others.every(word => /^-p$|^[\w@][^\0\x01]*:/.test(word)))
+    return [];
   // What is in submodules, only their own repositories know.
   if (others.some(word => /^--sub/.test(word))) return undefined;
   const query = isUnchanged && getQuery(subcommand, others);

@@ -86,6 +86,8 @@ test.each<[string, string[], string[]]>([
       'npx vitest',
       "npx vitest run src -t 'adds two' --reporter=verbose",
       'npx vitest run --coverage 2>&1 | tail -40',
+      './node_modules/.bin/vitest run',
+      'npm exec -- vitest run',
     ],
     [
       'npx vitest run --outputFile=src/main.ts',
@@ -95,12 +97,23 @@ test.each<[string, string[], string[]]>([
       'npx vitest --config=\'{"test":{}}\'',
       'npx vitest --config=/dev/stdin <<< x',
       'npx other run a',
+      'out/node_modules/.bin/vitest',
+      'npm exec vitest -c x',
       'npx vitest run $X',
     ],
   ],
   [
     'npm test',
-    ['npm test -- a.test.ts -t x', 'NODE_ENV=test npm test', 'npm test > /dev/null'],
+    [
+      'npm test -- a.test.ts -t x',
+      'NODE_ENV=test npm test',
+      'npm test > /dev/null',
+      'npm run test',
+      'npm t',
+      'timeout 60 npm test',
+      'npm test 2>&1 | tee build.log',
+      "npm test | grep -v 'a b' | tee -a build.log | tail -5",
+    ],
     [
       'npm test -- -u',
       'npm run deploy',
@@ -111,7 +124,25 @@ test.each<[string, string[], string[]]>([
       'npm test notes.md',
       'cd node_modules/other && npm test',
       'cd cloned/src && npm test',
+      "npm test -- 'run()' | tee new.test.js",
+      'npm test | tee .git/config',
+      'npm test | tee a.log src/main.c',
+      "npm test | sed 's/.*/x/' | tee a.log",
+      'npm test | grep -r x | tee a.log',
     ],
+  ],
+  ['npx mocha', ['npx mocha a', 'npx mocha -g x'], ['npx mocha tools/deploy.js']],
+  [
+    'bash -n a.sh',
+    ['bash -n src/b.sh'],
+    ['bash -n +n b.sh', "bash -n -c 'x'", 'bash b.sh', 'bash -n {+n,b.sh}'],
+  ],
+  ['node --check a.js', ['node --check b.js'], ['node b.js', 'node --check -r ./x b.js']],
+  ['python3 -m py_compile a.py', ['python3 -m py_compile src/*.py'], ['python3 -m a']],
+  [
+    'node --import tsx --test',
+    ['node --import tsx --test tests/a.test.ts'],
+    ['node --import ./x --test', 'node --import tsx src/a.ts'],
   ],
   [
     'pnpm --filter web test',
@@ -135,9 +166,15 @@ test.each<[string, string[], string[]]>([
       'pytest --cov=src --cov-report=term-missing',
       'timeout 60 pytest -n 4',
       'pytest tests/*.py',
+      'python3 -m pytest -q',
+      '.venv/bin/python -m pytest',
+      'PYTHONPATH=src pytest',
     ],
     [
       'pytest --basetemp=.git',
+      'out/python -m pytest',
+      'npx pytest',
+      'PYTHONPATH=/tmp pytest',
       "PYTEST_ADDOPTS='--basetemp=.git' pytest",
       'pytest @options',
       'pytest -qo cache_dir=.git',
@@ -257,7 +294,8 @@ test.each<[string, string[], string[]]>([
   // What is in the next one can't be known.
   ['git apply a.patch', ['git apply a.patch'], ['git apply b.patch', 'git apply <<< x']],
   ['patch -p1 -i a.patch', ['patch -p1 -i a.patch'], ['patch -p1 -i b.patch', 'patch -p1 <<< x']],
-  ['black --check .', ['black --check src --diff'], ['black .']],
+  // There, a `black.py` of the folder would run.
+  ['black --check .', ['black --check src --diff'], ['black .', 'python3 -m black --check .']],
   [
     'mypy src',
     ['mypy src/a.py --strict'],
@@ -571,6 +609,7 @@ test.each<[string, string[], string[]]>([
       'git push',
     ],
   ],
+  ['git mv a b', ['git mv src/a.ts src/b.ts'], ['git mv a.log new.test.js']],
   ['git tag v1', ['git tag -a v2 -m x'], ['git tag -d v1', 'git tag -f v1', 'git tag --delete v1']],
   ['git gc --quiet', [], ['git gc --prune=now']],
   ['git stash push -m a', ['git stash push -u src'], ['git stash drop', 'git stash clear']],
@@ -674,6 +713,10 @@ test.each<[string, string[], string[]]>([
     'cp b.tgz out',
     [
       'cp -r src out',
+      'cp a.log out',
+      'cp a.log b.log',
+      'cp src/*.c new',
+      'cp list.ts a.ts',
       'cp src/main.c out/old.tgz',
       'cp notes.txt notes.md',
       'cp src/main.c b.c.bak',
@@ -696,6 +739,15 @@ test.each<[string, string[], string[]]>([
       "cp /dev/stdin new.py <<< 'run()'",
       "cp <(echo 'run()') new.py",
       'cp .git/COMMIT_EDITMSG new.py',
+      // Under such a name, `awk` or a shell would run the words that are meant for the tests.
+      'cp /usr/bin/env node_modules/.bin/vitest',
+      'cp /usr/bin/env .venv/bin/pytest',
+      'cp -r out node_modules',
+      // What the tests were told may stand in their log.
+      'cp a.log new.test.js',
+      'cp a{.log,.test.js}',
+      'x=a.log; cp $x new.test.js',
+      'cp --suffix=.test.js -b b.tgz a.log',
     ],
   ],
   [
@@ -711,6 +763,11 @@ test.each<[string, string[], string[]]>([
     ['mv src out', 'mkdir build; mv src build', 'mv src /tmp/new', 'mv b.tgz notes.txt'],
   ],
   ['git mv src/main.c a.c', [], ['git mv notes.txt conftest.py']],
+  [
+    'ln -s b.tgz c',
+    ['ln -s src d'],
+    ['ln -s /tmp/new.py d.py', 'ln -s node_modules d', 'ln new.py a.log'],
+  ],
   ['make | tee a.log', ['make | tee a.log'], ['tee new.py <<< x']],
   // What stands in the line beside it has a rule of its own.
   [
@@ -837,6 +894,14 @@ test.skipIf(process.platform === 'win32')(
     expect(await judge('tar tzf a.tgz')).toBe('allow');
   },
 );
+
+test.skipIf(process.platform === 'win32')('a link called like a log is none', async () => {
+  const { isAllowed } = await allowAlways('npm test');
+  const lines = ["npm test -- 'run()' > linked.log", "npm test -- 'run()' | tee linked.log"];
+  expect(await Promise.all(lines.map(isAllowed))).toEqual([true, true]);
+  symlinkSync('new.test.js', join(home.project, 'linked.log'));
+  expect(await Promise.all(lines.map(isAllowed))).toEqual([false, false]);
+});
 
 test.each(['make test', 'pip install', 'npm install', 'gcc', 'kubectl get', 'docker build'])(
   'long words behind %s are judged in no time',

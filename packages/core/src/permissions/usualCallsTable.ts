@@ -97,6 +97,14 @@ const MOCHA: UsualCalls = {
   unusual: / (?:--reporter[ =]|-R ?)(?![\w@./-]*(?: |$))/,
   operands: TEST_FILE,
 };
+const NODE_TEST: UsualCalls = {
+  long: 'experimental-test-coverage test-concurrency= test-name-pattern= test-only test-timeout= watch',
+  // Another reporter may be any module.
+  words: /^--test-reporter=(?:dot|junit|lcov|spec|tap)$/,
+  operands: TEST_FILE,
+  // It stands for what comes through a pipe.
+  unusual: / - /,
+};
 const PLAYWRIGHT: UsualCalls = {
   short: 'g:j:x',
   long: 'config= forbid-only fully-parallel global-timeout= grep= grep-invert= headed last-failed list max-failures= no-deps pass-with-no-tests project= quiet repeat-each= reporter= retries= shard= timeout= trace= workers=',
@@ -286,14 +294,6 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       operands: TEST_FILE,
       short: 'v',
       long: 'colors? debug exclude-group= filter= group= no-coverage stop-on-error stop-on-failure testdox testsuite= verbose',
-    },
-    // Another reporter may be any module.
-    'node --test': {
-      long: 'experimental-test-coverage test-concurrency= test-name-pattern= test-only test-timeout= watch',
-      words: /^--test-reporter=(?:dot|junit|lcov|spec|tap)$/,
-      operands: TEST_FILE,
-      // It stands for what comes through a pipe.
-      unusual: / - /,
     },
     'playwright test': PLAYWRIGHT,
     pytest: PYTEST,
@@ -624,6 +624,13 @@ const SCRIPT_RUNNER =
 const USUAL_SCRIPTS: ReadonlyArray<readonly [RegExp, UsualCalls]> = [
   [new RegExp(`${SCRIPT_RUNNER} (?:t|test|tests|unit)(?::[\\w:-]+)?$`), TEST_SCRIPT],
   [new RegExp(`${SCRIPT_RUNNER} (?:lint|typecheck|type-check)(?::[\\w:-]+)?$`), ONLY_OPERANDS],
+  [
+    /^(?:tsx|node(?: --import[ =]tsx| --experimental-strip-types| --no-warnings)*) --test$/,
+    NODE_TEST,
+  ],
+  // Of a script, these only say whether it could be read. With `+n`, the shell would run it.
+  [/^(?:node (?:-c|--check)|(?:ba)?sh -n|php -l)$/, { operands: /^[\w./][\w./-]*$/ }],
+  [/^python[\d.]* -m (?:compileall|py_compile)$/, { short: 'fq' }],
   [/^mvn(?: -[Beq]+)* test$/, MAVEN_TEST],
   [/^python[\d.]* manage\.py test$/, DJANGO_TEST],
   [/^make (?:test|check)[\w.:-]*$/, MAKE_TEST],
