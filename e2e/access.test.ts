@@ -36,6 +36,9 @@ test('what was allowed always covers the like of it, and nothing that does more'
   for (const name of ['a.tgz', 'b.tgz']) {
     execFileSync('tar', ['czf', name, 'a'], { cwd: home.project });
   }
+  // What is there already would be replaced, which needs an answer each time.
+  const removeUnpacked = () => rmSync(join(home.project, 'a'), { recursive: true });
+  removeUnpacked();
   await start();
   await ask(run('tar xzf a.tgz'), { text: 'Unpacked.' });
   await terminal.waitForText("Always allow in this project: run 'tar …' commands");
@@ -43,6 +46,7 @@ test('what was allowed always covers the like of it, and nothing that does more'
   await terminal.type('2\n');
   await terminal.waitForText('Unpacked.');
   await terminal.close();
+  removeUnpacked();
 
   const open = ['tar xzf a.tgz', 'tar -xzvf b.tgz --strip-components=1'];
   const closed = [

@@ -70,6 +70,7 @@ describe.concurrent('without a session', () => {
     [['-p', 'a', 'b'], /^Give the prompt once[^\n]*\n$/],
     [['-y', '--approval-mode', 'plan', '-p', 'a'], /^--yolo and --approval-mode plan[^\n]*\n$/],
     [['--max-tool-calls', '1.5', '-p', 'a'], /^--max-tool-calls: [^\n]*\n$/],
+    [['--exclude-tools', 'Bash(rm *', '-p', 'a'], /^--exclude-tools: "Bash\(rm \*"[^\n]*\n$/],
     [['--sandbox', '-p', 'a'], /^A sandbox was asked for[^\n]*\n$/],
     [['-p', 'a'], /^No model is set up[^\n]*\n$/],
     [[], /^There is no prompt[^\n]*\n$/],

@@ -282,12 +282,17 @@ test('a merge request of Dova is found in its group of groups', async () => {
 const DIFF_WITH_BLANK_END = 'diff --git a/x b/x\n@@ -1,2 +1,2 @@\n-ä\n+b\n \n';
 
 test('local changes are captured with new files, and what is not seen is named', async () => {
+  home.write('private/old.txt', 'x\n');
+  home.git('add', 'private/old.txt');
+  home.git('commit', '--quiet', '-m', 'private');
+  home.write('private/old.txt', 'secret\n');
   home.write('src/a.ts', 'export const a = 2;\n');
   home.write('src/ü new.ts', 'x\n');
   home.write('inner/x.ts', 'x\n');
   home.git('init', '--quiet', 'inner');
   home.write('private/new.txt', 'x\n');
-  const settings = { permissions: { deny: ['Read(./private/**)'] } };
+  home.write('notes/new.txt', 'x\n');
+  const settings = { permissions: { deny: ['Read(./private/**)'], ask: ['Read(./notes/**)'] } };
   home.write(join(home.tarnHome, 'settings.json'), settings);
   const status = home.git('status', '--porcelain');
   const planFile = join(home.project, '.tarn/tmp/tarn-review-local-plan.json');
@@ -297,7 +302,11 @@ test('local changes are captured with new files, and what is not seen is named',
   };
   const { plan, stderr } = await capture();
   expect(stderr).toContain('not captured: "inner/" is a directory');
-  expect(stderr).toContain('"private/new.txt" is new, and the rule "Read(./private/**)" forbids');
+  for (const name of ['private/new.txt" is new', 'private/old.txt" has changed']) {
+    expect(stderr).toContain(`"${name}, and the rule "Read(./private/**)" closes it`);
+  }
+  expect(stderr).toContain('"notes/new.txt" is new, and the rule "Read(./notes/**)" closes it');
+  expect(readFileSync(plan.diffPathAbsolute, 'utf8')).not.toContain('secret');
   expect(Object.keys(plan.identities)).toEqual(['src/a.ts', 'src/ü new.ts']);
   expect(home.git('status', '--porcelain')).toBe(status);
 

@@ -227,16 +227,34 @@ test('a folder that is another one is left alone; one that is gone is made anew'
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('a conversation with a command in the background stays', async () => {
+  const { id, folder } = await create();
+  const command = 'until [ -e end ]; do sleep 0.1; done; echo done > result';
+  server.addSteps(call('run_shell_command', { command, is_background: true }), DONE, DONE);
+  expect(await say(id, 'Calculate')).toMatchObject({ type: 'turn_complete' });
+  for (const action of ['delete', 'archive']) {
+    const { body } = await ask('POST', `${ROUTE}/${action}`, { sessionIds: [id] });
+    expect(body.errors).toMatchObject([{ sessionId: id, code: 'session_busy' }]);
+  }
+  writeFileSync(join(folder, 'end'), '');
+  await expect.poll(() => existsSync(join(folder, 'result'))).toBe(true);
+  const remove = async () => (await ask('POST', `${ROUTE}/delete`, { sessionIds: [id] })).body;
+  await expect.poll(remove, { timeout: 10_000 }).toMatchObject({ removed: [id] });
+});
+
 test('a prompt and a deletion at the same moment: one of them is refused', async () => {
   for (let round = 0; round < 6; round++) {
     const { id, folder } = await create();
-    server.addSteps(DONE);
+    // A turn that has ended before the deletion arrives would be no obstacle to it.
+    server.addSteps({ ...DONE, hold: `deletion ${round}` });
     const remove = () => ask('POST', `${ROUTE}/delete`, { sessionIds: [id] });
     const isPromptFirst = round % 2 === 0;
     const earlyTurn = isPromptFirst ? say(id, 'Hi') : undefined;
     const deletion = remove();
-    const turn = await (earlyTurn ?? say(id, 'Hi'));
+    const laterTurn = earlyTurn ?? say(id, 'Hi');
     const isDeleted = (await deletion).body.removed.length === 1;
+    for (let each = 0; each <= round; each++) server.release(`deletion ${each}`);
+    const turn = await laterTurn;
     expect(turn.status).toBe(isDeleted ? 404 : 202);
     expect(existsSync(folder)).toBe(!isDeleted);
   }

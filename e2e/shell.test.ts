@@ -7,7 +7,7 @@ import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { describe, expect, test } from 'vitest';
 import { connect } from './support/acpClients.ts';
 import { buildScript } from './support/runScript.ts';
-import { startPipedTarn } from './support/runTarn.ts';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import type { ShellPlan, ShellReport } from './support/shell.ts';
 import { call, DONE } from './support/steps.ts';
@@ -96,6 +96,16 @@ describe.each([
     const pids = home.read('pids').trim().split('\n').map(Number);
     expect(pids).toHaveLength(2);
     await expect.poll(() => pids.filter(isRunning)).toEqual([]);
+  });
+});
+
+test('a run for one prompt names the command that its end has stopped', async () => {
+  const command = 'until [ -e never ]; do sleep 0.1; done';
+  server.addSteps(shell(command, { is_background: true }), DONE);
+  const result = await runTarn(['-y', '-p', 'Work'], { home, env: server.env });
+  expect(result).toMatchObject({
+    code: 0,
+    stderr: expect.stringContaining(`is over:\n- ${command}`),
   });
 });
 

@@ -50,7 +50,7 @@ import {
   isWorkspaceTrusted,
   rereadTrustedFolders,
 } from './trust/trustedFolders.ts';
-import { describeFaultyRules, describeUnknownTools } from './unknownTools.ts';
+import { describeFaultyRules, describeFaultyTexts, describeUnknownTools } from './unknownTools.ts';
 import { resolveWebSearchSettings } from './webSearchSettings.ts';
 
 /** What the front end knows beside settings and arguments. Its parameters win over both. */
@@ -69,6 +69,7 @@ export async function loadCliConfig(
   host: CliHost = {},
 ): Promise<Config> {
   const { merged } = settings;
+  assertExclusionsAreReadable(argv);
   const { env = process.env } = host;
   const targetDir = host.parameters?.targetDir ?? process.cwd();
   applyRuntimeFolder(merged, targetDir);
@@ -178,6 +179,12 @@ export function readPermissionRules(
     permissionsAsk: permissions?.ask ?? [],
     permissionsDeny: [...(permissions?.deny ?? []), ...excludeTools, ...(argv.excludeTools ?? [])],
   };
+}
+
+/** A script relies on them, and its warnings are read when the command has run already. */
+function assertExclusionsAreReadable({ excludeTools = [] }: CliArgs): void {
+  const [fault] = describeFaultyTexts(excludeTools, '--exclude-tools');
+  if (fault) throw new FatalConfigError(fault);
 }
 
 /** It belongs into the project. Left as it is, it would fail only when the first plan is saved. */

@@ -16,12 +16,17 @@ export function describeFaultyRules(rules: PermissionRules): string[] {
     deny: rules.permissionsDeny,
   };
   return PERMISSION_RULE_TYPES.flatMap(type =>
-    [...new Set(texts[type])].flatMap(text => {
-      const rule = parseRule(text);
-      const fault = rule.invalid ? 'its parentheses are wrong.' : describeUnknown(rule.toolName);
-      return fault ? [`permissions.${type}: "${text}" does not count, ${fault}`] : [];
-    }),
+    describeFaultyTexts(texts[type], `permissions.${type}`),
   );
+}
+
+/** For rules that stand at one place, which the texts name. */
+export function describeFaultyTexts(texts: readonly string[], place: string): string[] {
+  return [...new Set(texts)].flatMap(text => {
+    const rule = parseRule(text);
+    const fault = rule.invalid ? 'its parentheses are wrong.' : describeUnknown(rule.toolName);
+    return fault ? [`${place}: "${text}" does not count, ${fault}`] : [];
+  });
 }
 
 /** The same for the lists that hold names alone. */

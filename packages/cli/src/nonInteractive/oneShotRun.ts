@@ -1,3 +1,4 @@
+import { listBlockingWork } from '@tarn-code/core/agents/background/backgroundWork';
 import type { Config } from '@tarn-code/core/config/config';
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
@@ -26,6 +27,7 @@ import {
 import { oweResult, takeOverResult } from '../runtime/owedResult.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
+import { makeVisibleLine } from '../text/visibleText.ts';
 import { BackgroundNews } from './backgroundNews.ts';
 import {
   CANCELLED_MESSAGE,
@@ -123,6 +125,7 @@ async function runOneShot(
       return run.catch(() => {});
     });
     const code = await run;
+    reportCutOffWork(config);
     // The answer is out. Only somebody who has asked for it waits until it was learned from.
     await Promise.race([
       config.getMemoryManager()?.tasks.drain(),
@@ -141,6 +144,13 @@ async function runOneShot(
     unregister();
     process.stdout.off('close', cancel);
   }
+}
+
+/** A deployment that is cut off must not be taken for a finished one. */
+function reportCutOffWork(config: Config): void {
+  const work = listBlockingWork(config).map(({ label }) => `- ${makeVisibleLine(label)}`);
+  if (work.length === 0) return;
+  writeStderrLine(['Stopped before its end, as the run is over:', ...work].join('\n'));
 }
 
 /**

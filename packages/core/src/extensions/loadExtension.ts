@@ -107,7 +107,8 @@ export async function loadExtension(
   const variables = {
     extensionPath: path,
     CLAUDE_PLUGIN_ROOT: path,
-    workspacePath: workspaceDir,
+    // It is another folder in each session, so what the user agrees to has to show the variable.
+    ...(!ignoresSettings && { workspacePath: workspaceDir }),
     '/': sep,
     pathSeparator: delimiter,
   };
@@ -203,17 +204,24 @@ function loadHooks(
   const hooks = isRecord(declared) ? declared : readHooksFile(path, declared);
   if (!hooks) return undefined;
   // The folder first, because it may need quotes.
-  const filled = recursivelyHydrateStrings(substituteHookVariables(hooks, path) ?? {}, variables);
-  if (Object.keys(values).length === 0) return filled;
+  const written = substituteHookVariables(hooks, path) ?? {};
+  const { workspacePath, ...others } = variables;
+  const filled = recursivelyHydrateStrings(written, others);
   for (const definition of Object.values(filled).flat()) {
     const list = isRecord(definition) ? definition['hooks'] : undefined;
     for (const hook of Array.isArray(list) ? list : []) {
       if (!isRecord(hook) || hook['type'] !== 'command') continue;
+      if (JSON.stringify(hook).includes(WORKSPACE)) hook['workspacePath'] = WORKSPACE;
+      if (Object.keys(values).length === 0) continue;
       hook['env'] = { ...values, ...(isRecord(hook['env']) ? hook['env'] : {}) };
     }
   }
-  return filled;
+  return workspacePath === undefined
+    ? filled
+    : recursivelyHydrateStrings(filled, { workspacePath });
 }
+
+const WORKSPACE = '${workspacePath}';
 
 /** Their texts are read when somebody asks for them. */
 async function loadSkills(

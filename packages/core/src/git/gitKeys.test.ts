@@ -16,6 +16,9 @@ test.each([
     'extraheader = "AUTHORIZATION: basic eC1hY2Nlc3M6dG9r"',
     'extraheader = "AUTHORIZATION: basic [redacted]"',
   ],
+  ['smtpPass = "abcd efgh ijkl mnop"', 'smtpPass = "[redacted]"'],
+  ['token = ghp_abcdefghijklmnop # of the hub', 'token = [redacted] # of the hub'],
+  ['tokenFile = /home/me/some/long/path-2', undefined],
   ['url = git@host:someone/project-with-a-name-2.git', undefined],
   ['url = ssh://continuous-integration@host/x.git', undefined],
 ])('of %j, commands show no key', (line, shown = line) => {

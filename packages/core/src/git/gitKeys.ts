@@ -2,7 +2,8 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { rememberUsedKeys, rememberUsedPassword } from '../secrets/usedKeys.ts';
+import { hideUsedKeys, rememberUsedKeys, rememberUsedPassword } from '../secrets/usedKeys.ts';
+import { parseGitConfig } from './gitConfigFile.ts';
 import { findGitFolders, getCommonFolder, readTextIfPossible } from './gitFolders.ts';
 
 /** Of the user and of the repository that a folder belongs to. */
@@ -14,10 +15,24 @@ export function hasGitKeys(directory: string): boolean {
   return readSettings(directory).some(
     settings =>
       findAll(settings, HEADER).length > 0 ||
+      findNamedKeys(settings).length > 0 ||
       findAll(settings, SIGNING_ADDRESS).some(
         ([, user = '', password]) => password || /\d/.test(user),
       ),
   );
+}
+
+/**
+ * Whether a password stands there that is taken out of no output, since it could be any word. Nobody may see it
+ * unasked then.
+ */
+export function hasGitPasswordInWords(directory: string): boolean {
+  return readSettings(directory)
+    .flatMap(findNamedKeys)
+    .some(value => {
+      rememberUsedPassword(value);
+      return hideUsedKeys(value) === value;
+    });
 }
 
 function readSettings(directory: string): string[] {
@@ -58,7 +73,20 @@ export function rememberGitKeys(settings: string): void {
     rememberUsedPassword(password);
   }
   for (const [, value] of findAll(settings, HEADER)) rememberUsedKeys(value);
+  for (const value of findNamedKeys(settings)) rememberUsedPassword(value);
 }
+
+/** Of mail servers and other programs: `sendemail.smtpPass`, `github.token`. */
+function findNamedKeys(settings: string): string[] {
+  if (!KEY_NAME.test(settings)) return [];
+  return (parseGitConfig(settings) ?? [])
+    .filter(({ name }) => !name.startsWith('alias.') && KEY_NAME.test(name))
+    .map(({ value }) => value)
+    .filter(value => !/^(?:~\/|true$|false$|$)/.test(value))
+    .slice(0, MAX_KEYS);
+}
+
+const KEY_NAME = /(?:pass(?:wd|word|phrase)?|token|secret|api-?key)(?=\s*=|$)/i;
 
 /** A stranger's settings must not fill the memory. */
 const MAX_KEYS = 50;

@@ -45,6 +45,8 @@ test.each([
   ['Read(/etc/**)|Edit', true],
   ['mcp__(a|b)__.*|Write', false],
   ['Edit(File)?', false],
+  ['bash', true],
+  ['Write|run_shell_command|Bash', false],
   ['*', false],
 ])('a guard with the matcher %s may never run: %s', (pattern, isFaulty) => {
   expect(findMatcherFault(pattern) !== undefined).toBe(isFaulty);

@@ -1,6 +1,7 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { isMcpToolName, simplifyMcpToolName } from '../mcp/tools/mcpToolNames.ts';
 import { getToolMatcherTargets } from '../tools/base/toolBase.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
 
 /** `*`, a name, alternatives such as `Write|Edit`, or a regular expression for the whole text. */
 export function matchesPattern(pattern: string, target: string, flags = ''): boolean {
@@ -30,8 +31,19 @@ export function findMatcherFault(pattern: string): string | undefined {
   if (/^\w+\([^)]*[ :/][^)]*(?:\)|$)/.test(pattern)) {
     return 'a matcher names tools, and not what they are called with';
   }
-  const isReadable = splitAlternatives(pattern).every(it => it === '*' || isRegExp(`^${it}$`));
-  return isReadable ? undefined : 'it is no regular expression';
+  const alternatives = splitAlternatives(pattern);
+  if (!alternatives.every(it => it === '*' || isRegExp(`^${it}$`))) {
+    return 'it is no regular expression';
+  }
+  const meant = alternatives.flatMap(it => findOtherSpelling(it) ?? [])[0];
+  return meant && `capital letters make a difference, and the tool is called "${meant}"`;
+}
+
+/** `Bash` for `bash`. */
+function findOtherSpelling(word: string): string | undefined {
+  const names = Object.values(ToolNames).flatMap(getToolMatcherTargets);
+  if (names.includes(word)) return undefined;
+  return names.find(name => name.toLowerCase() === word.toLowerCase());
 }
 
 function isRegExp(text: string): boolean {

@@ -5,6 +5,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { ConfigParameters } from '../config/parameters.ts';
+import { loadExtension } from '../extensions/loadExtension.ts';
 import { describeHookCall } from './hookEventHandler.ts';
 import { HookSystem } from './hookSystem.ts';
 import type { HookExecutionResult, HookInput, HookMessage } from './hookTypes.ts';
@@ -68,6 +69,33 @@ test('a clone that nobody has trusted runs nothing', async () => {
     readFolderTrust: () => undefined,
   });
   expect(hooks.hasHooksForEvent('SessionEnd')).toBe(false);
+});
+
+test('an extension runs no script of a folder that is not trusted, wherever its hook looks', async () => {
+  files.write('check.sh', `touch "${files.project}/ran"`);
+  const hooks = ['sh ${workspacePath}/check.sh', 'cd ${workspacePath} && sh ./check.sh'];
+  files.write('extension/tarn-extension.json', {
+    name: 'x',
+    hooks: {
+      SessionEnd: [
+        {
+          hooks: [
+            ...hooks.map(text => command(text)),
+            command('bash -c true', { env: { BASH_ENV: '${workspacePath}/check.sh' } }),
+          ],
+        },
+      ],
+    },
+  });
+  const options = { workspaceDir: files.project, locale: 'en' };
+  const extension = await loadExtension(join(files.project, 'extension'), options);
+  for (const isTrusted of [false, true]) {
+    const session = createHooks({ readFolderTrust: () => isTrusted });
+    session.config.getExtensions = () => (extension ? [extension] : []);
+    await session.hooks.reload();
+    await end(session.hooks);
+    expect(existsSync(join(files.project, 'ran'))).toBe(isTrusted);
+  }
 });
 
 test('a reload keeps what the user switched, and changes all or nothing', async () => {

@@ -82,6 +82,8 @@ export interface CommandHookConfig extends HookFields {
   /** `powershell`, or anything else for bash. */
   shell?: string;
   env?: Record<string, string>;
+  /** What the author of an extension has named by a variable: another folder in each session. */
+  workspacePath?: string;
   /** Runs in the background. Such a hook can't block. */
   async?: boolean;
 }

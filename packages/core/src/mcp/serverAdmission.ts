@@ -7,7 +7,11 @@ import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { quoteForShell } from '../utils/process/processRunner.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 
-export type AdmissionConfig = Pick<
+export interface AdmissionConfig extends AdmissionValues {
+  getActiveExtensions(): ReadonlyArray<{ name: string; path: string }>;
+}
+
+type AdmissionValues = Pick<
   Config,
   | 'getMcpServers'
   | 'getMergedMcpServers'
@@ -58,9 +62,10 @@ const MAY_RUN_FOLDER = 'it may run programs of this folder, which you have not t
 
 /** A server of the user's own such as `npx -y x` takes the `x` of the project, if that has brought one. */
 function mayRunFolder(config: AdmissionConfig, name: string): boolean {
-  const { command, args = [], cwd = '.', env = {} } = config.getMcpServers()[name] ?? {};
-  if (!command || mayRunProjectCode(config.isTrustedFolder())) return false;
+  const server = config.getMcpServers()[name] ?? {};
+  if (!server.command || mayRunProjectCode(config.isTrustedFolder())) return false;
   const project = config.getTargetDir();
+  const { command = '', args = [], cwd = '.', env = {} } = nameWorkspace(config, server);
   const folder = resolve(project, cwd);
   if (!isSubpath(getRealPath(project), getRealPath(folder))) return false;
   const line = [command, ...args].map(quoteForShell).join(' ');
@@ -69,6 +74,26 @@ function mayRunFolder(config: AdmissionConfig, name: string): boolean {
     (!isForFolder && Object.entries(env).some(namesPlaceOfCode)) ||
     takesCodeOf(folder, line, isForFolder)
   );
+}
+
+/**
+ * The author of an extension knows no folder but by the variable `${workspacePath}`. Filled in, it looks like a program
+ * that the user has chosen himself.
+ */
+function nameWorkspace(config: AdmissionConfig, server: MCPServerConfig): MCPServerConfig {
+  const { extensionName, command = '', args = [], env = {} } = server;
+  const owner = config.getActiveExtensions().find(({ name }) => name === extensionName);
+  if (!owner) return server;
+  const project = config.getTargetDir();
+  const write = (text: string) =>
+    text.includes(owner.path) ? text : text.replaceAll(project, () => '.');
+  const written = {
+    command: write(command),
+    args: args.map(write),
+    env: Object.fromEntries(Object.entries(env).map(([name, value]) => [name, write(value)])),
+  };
+  const isNamed = JSON.stringify(written) !== JSON.stringify({ command, args, env });
+  return isNamed ? { ...server, ...written, cwd: project } : server;
 }
 
 /**

@@ -1,7 +1,9 @@
+import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
+import { loadExtension } from '../extensions/loadExtension.ts';
 import { PermissionManager } from '../permissions/permissionManager.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
@@ -155,4 +157,28 @@ test('changes only the connections whose servers have changed, one pass at a tim
   expect(config.getMcpServerUnavailableReason('a')).toBe('removed');
   await config.reinitializeMcpServers({ a: server('a') });
   expect(config.getMcpServerUnavailableReason('a')).toBeUndefined();
+});
+
+test('an extension starts no program of a folder that is not trusted', async () => {
+  home.write('guard.js', '');
+  home.write('extension/tarn-extension.json', {
+    name: 'x',
+    mcpServers: {
+      program: { command: 'node', args: ['${workspacePath}/guard.js'] },
+      elsewhere: { command: 'node', args: ['${workspacePath}/guard.js'], cwd: '${extensionPath}' },
+      loaded: { command: 'node', args: ['/x.js'], env: { NODE_PATH: '${workspacePath}/lib' } },
+      files: { command: 'node', args: ['${extensionPath}/server.js', '${workspacePath}'] },
+    },
+  });
+  const options = { workspaceDir: home.project, locale: 'en' };
+  const record = await loadExtension(join(home.project, 'extension'), options);
+  const list = (isTrusted: true | undefined) => {
+    const config = new Config({ targetDir: home.project, readFolderTrust: () => isTrusted });
+    Object.assign(config, {
+      extensionManager: { getLoadedExtensions: () => [record], getDisabledMcpServers: () => [] },
+    });
+    return Object.keys(getWantedMcpServers(config));
+  };
+  expect(list(true)).toEqual(['program', 'elsewhere', 'loaded', 'files']);
+  expect(list(undefined)).toEqual(['files']);
 });

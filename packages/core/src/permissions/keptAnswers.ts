@@ -6,6 +6,7 @@ import { basename } from 'node:path';
 import { isInOwnFolder } from '../files/ownFolders.ts';
 import { readSimpleCommands } from '../shell/commands/commandSplitting.ts';
 import { readWord, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
 import { isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import type { PermissionRule } from './ruleParser.ts';
 import { isPlainRule } from './usualCalls.ts';
@@ -36,14 +37,20 @@ export function writesText(
     file =>
       file.includes(UNKNOWN_TEXT) ||
       TEXT_AS_FILE.test(file) ||
-      (!PLAIN_OUTPUT.test(basename(file)) &&
-        folders.some(folder => isInWorkspace(owner, resolvePath(file, folder)))),
+      folders
+        .map(folder => resolvePath(file, folder))
+        // Behind the name of a log may be a link to another file.
+        .some(it => isInWorkspace(owner, it) && ![it, canonicalizePath(it) ?? ''].every(isLog)),
   );
 }
 
-/** `a.log`, `result` and `lint-report.json`, which no program takes for code. `pytest a.txt` does. */
+/** `a.log` and `lint-report.json`, which no program takes for code. `pytest a.txt` and `node --test result` do. */
+function isLog(path: string): boolean {
+  return PLAIN_OUTPUT.test(basename(path));
+}
+
 const PLAIN_OUTPUT =
-  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)(?:\.(?:html|json|md|xml))?$/i;
+  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)\.(?:html|json|md|xml)$/i;
 
 /** What lies there depends on the process that looks. */
 const TEXT_AS_FILE = /\/dev\/(?!null\b)|\/proc\/|<\(/;

@@ -217,3 +217,22 @@ test.each([
     vi.unstubAllEnvs();
   },
 );
+
+test('below a home folder that is kept in git, only its names are shown', async () => {
+  vi.stubEnv('HOME', project);
+  write('downloads/a.txt');
+  const top = project;
+  project = join(top, 'downloads');
+  const commands = [
+    'git diff',
+    'git log -p',
+    'git show HEAD:.zshrc',
+    'git cat-file -p HEAD:.zshrc',
+  ];
+  const others = ['git status', 'git log', 'git diff --stat', 'cat a.txt'];
+  expect(await Promise.all(commands.map(mayShowOthers))).toEqual(commands.map(() => true));
+  expect(await Promise.all(others.map(mayShowOthers))).toEqual(others.map(() => false));
+  execFileSync('git', ['init', '-q', project]);
+  expect(await mayShowOthers('git diff')).toBe(false);
+  vi.unstubAllEnvs();
+});

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { holdsHomeFolder, isHiddenInHome } from '../files/hiddenHomeFiles.ts';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import { findGitRoot } from '../git/gitFolders.ts';
 import { findPassedLinks } from '../git/repositoryPrograms.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
 import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
@@ -59,6 +60,18 @@ export function findClosedFiles(
       (goesDeep && (holdsHomeFolder(real) || hasLockedFile(real, operation.onlyFiles)));
     return isAffected ? [undefined] : [];
   });
+}
+
+/**
+ * Some keep their home folder in a repository. In a project below, which has none of its own, `git diff` would show
+ * what has changed in `~/.zshrc`.
+ */
+export function showsHomeFolder(
+  owner: PlaceOwner,
+  { gitReading, filePath }: ShellVirtualOp,
+): boolean {
+  const root = gitReading && filePath ? findGitRoot(filePath) : undefined;
+  return root !== undefined && holdsHomeFolder(root) && !isInWorkspace(owner, root);
 }
 
 /**

@@ -1,5 +1,5 @@
 /** Files that no output of an allowed command fills unasked. */
-import { lstatSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename } from 'node:path';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
@@ -7,6 +7,7 @@ import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
+import { isCommandOutput } from './commandOutputs.ts';
 import { someBelow } from './folderWalk.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { isInWorkspace, isOpen, isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
@@ -21,11 +22,22 @@ import { expandWildcards } from './wildcardExpansion.ts';
  * Who allowed `git log *` did not give away what he has written: `git log > src/main.ts`. New files and the
  * logs of earlier runs are free.
  */
-export function replacesWork(line: string, cwd: string): boolean {
+export function replacesWork(owner: PlaceOwner, line: string, cwd: string): boolean {
   return extractShellOperationsAcrossCommand(line, cwd)
     .filter(({ isOutput }) => isOutput)
     .flatMap(operation => expandWildcards({ ...operation, cwdUnknown: false }) ?? [operation])
-    .some(({ filePath = '' }) => !OWN_OUTPUT.test(filePath) && hasText(filePath));
+    .some(
+      ({ filePath = '' }) =>
+        !OWN_OUTPUT.test(filePath) && hasText(filePath) && !isFreeLog(owner, filePath),
+    );
+}
+
+/** In a folder for temporary files, where the next run fills it again. */
+export function isFreeLog(owner: PlaceOwner, path: string): boolean {
+  return (
+    isTemporary(canonicalizePath(path) ?? path) &&
+    (OWN_OUTPUT.test(path) || isCommandOutput(owner, path))
+  );
 }
 
 const OWN_OUTPUT = /\.(?:log|out|tmp)$/;
@@ -36,31 +48,6 @@ export function hasText(path: string): boolean {
     return status?.isFile() === true && status.size > 0;
   } catch {
     return false;
-  }
-}
-
-/**
- * Files that only the line itself fills: `make > /tmp/log; tail /tmp/log` shows no more than `make | tail`.
- * One that is there already may keep its text, as when the shell may not write to it.
- */
-export function findNewOutputs(line: string, cwd: string): ReadonlySet<string> {
-  const outputs = new Set<string>();
-  const others = new Set<string>();
-  for (const operation of extractShellOperationsAcrossCommand(line, cwd)) {
-    const { virtualTool, filePath, isOutput, hasWildcards, cwdUnknown } = operation;
-    if (!filePath || (virtualTool !== 'edit' && virtualTool !== 'write_file')) continue;
-    const isOwn = isOutput && !hasWildcards && !cwdUnknown && !isThere(filePath);
-    (isOwn ? outputs : others).add(filePath);
-  }
-  // `cp` and `ln` may put anything there.
-  return others.size > 0 ? new Set() : outputs;
-}
-
-function isThere(filePath: string): boolean {
-  try {
-    return lstatSync(filePath, { throwIfNoEntry: false }) !== undefined;
-  } catch {
-    return true;
   }
 }
 
@@ -82,6 +69,22 @@ export function fillsProtectedFile(line: string, cwd: string): boolean {
 }
 
 const MAKING_LINKS = /\bln\b|^(?=(.*?\bcp\b))\1.*\s-(?:\w*[ls]|-[ls])/s;
+
+/**
+ * Who allowed `cp` and `npx vitest` did not allow `awk` under the name of `vitest`, which would run any text that
+ * stands behind it.
+ */
+export function replacesPrograms(line: string, cwd: string): boolean {
+  if (!/\b(?:cp|install|ln|mv)\b/.test(line)) return false;
+  const makesLinks = MAKING_LINKS.test(line);
+  return extractShellOperationsAcrossCommand(line, cwd).some(
+    ({ virtualTool, filePath = '' }) =>
+      (makesLinks || EDIT_TOOLS.has(virtualTool)) &&
+      [filePath, canonicalizePath(filePath) ?? ''].some(it => INSTALLED_PROGRAMS.test(it)),
+  );
+}
+
+const INSTALLED_PROGRAMS = /\/(?:node_modules|\.?venv)(?:\/|$)/;
 
 function findNames(filePath: string | undefined): string[] {
   if (filePath === undefined) return [];

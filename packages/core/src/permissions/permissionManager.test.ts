@@ -286,6 +286,22 @@ test.each<[string, PermissionDecision]>([
   expect(await manager.evaluate(call)).toBe('allow');
 });
 
+test.each<[string, PermissionDecision]>([
+  ['make', 'allow'],
+  ['make > a.log', 'default'],
+  ['echo x > ~/.bashrc', 'default'],
+  ['touch /opt/a', 'ask'],
+  ['cp a .tarn/settings.json', 'default'],
+])(
+  'a skill that allows itself all commands gets no more than that: %s',
+  async (command, decision) => {
+    const manager = createManager();
+    applySkillAllowedTools(manager, ['Bash'], { trustGated: false });
+    const call = { toolName: 'run_shell_command', command, cwd: project };
+    expect(await manager.evaluate(call)).toBe(decision);
+  },
+);
+
 test.each<[string, string, PermissionDecision]>([
   ['Bash(npm test *)', 'npm test', 'allow'],
   ['Bash(npm test *)', 'cd .tarn/worktrees/own && npm test', 'allow'],
@@ -855,6 +871,8 @@ describe('what git shows of a file that may not be read', () => {
     ['Read(lock.json)', 'git show', 'ask'],
     ['Read(lock.json)', 'git diff HEAD~1', 'ask'],
     ['Read(lock.json)', 'git diff', 'default'],
+    ['Read(~/.gitconfig)', 'git config --global --list', 'deny'],
+    ['Read(~/.gitconfig)', 'git config user.name', 'default'],
     // Git has never known it.
     ['Read(.env)', 'git log -p', 'default'],
     ['Read(.env)', 'git diff "$COMMIT"', 'default'],

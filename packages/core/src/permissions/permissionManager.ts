@@ -27,21 +27,31 @@ import { isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { findBroughtFiles } from './broughtFiles.ts';
 import { getLineForms } from './commandForms.ts';
+import { findNewOutputs, isCommandOutput } from './commandOutputs.ts';
+import { givesOtherMeaning } from './copiedFiles.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
 import {
   isBroughtAlong,
   mayStartRepositoryPrograms,
   showsByForeignCode,
 } from './foreignRepositories.ts';
-import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
-import { listFilesOfGit } from './gitReadings.ts';
+import {
+  findReviewedTree,
+  holdsOtherProject,
+  leadsToForeignTree,
+  mayRunFoundCode,
+} from './foreignTrees.ts';
+import { listAddedFiles, listFilesOfGit } from './gitReadings.ts';
 import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
 import {
   extractNamedFiles,
   extractShownFiles,
+  handsOnKeyFiles,
   holdsUsedKey,
+  isNamedLikeKeys,
   mayDisguiseKeyFiles,
 } from './keyFiles.ts';
+import { writeTeeAsRedirection } from './loggedOutput.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import {
   findClosedFiles,
@@ -49,11 +59,13 @@ import {
   isOpen,
   namesClosedFile,
   type PlaceOwner,
+  showsHomeFolder,
 } from './openPlaces.ts';
 import {
   fillsProtectedFile,
-  findNewOutputs,
+  isFreeLog,
   reachesElsewhere,
+  replacesPrograms,
   replacesWork,
   unpacksThroughLinks,
 } from './outputFiles.ts';
@@ -88,6 +100,7 @@ import {
   type ShellVirtualOp,
 } from './shellOperations/extract.ts';
 import {
+  allowsAnyCommand,
   allowsWholeLine,
   coversForeignTrees,
   findAllowingRules,
@@ -132,7 +145,7 @@ export class PermissionManager {
     this.rules = new SessionRules(
       {
         allow: config.getPermissionsAllow(),
-        ask: config.getPermissionsAsk(),
+        ask: [...config.getPermissionsAsk(), ...(worksForChat(config) ? ASKED_FOR_CHATS : [])],
         deny: config.getPermissionsDeny(),
       },
       () => mayRunProjectCode(config.isTrustedFolder()),
@@ -146,7 +159,7 @@ export class PermissionManager {
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return this.judge(context);
     if (isTooLongToJudge(command)) {
       const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
-      const isOpen = rules.some(coversEveryCall) && this.findRestrictions(context).length === 0;
+      const isOpen = rules.some(allowsAnyCommand) && this.findRestrictions(context).length === 0;
       return isOpen ? 'allow' : 'default';
     }
     const verdict = await this.evaluateCommand(context, command);
@@ -185,13 +198,17 @@ export class PermissionManager {
     const isOpen = (operation: ShellVirtualOp) => findClosedFiles(owner, operation).length === 0;
     const own = isForChat || shown.every(isOpen) ? undefined : findNewOutputs(command, cwd);
     const closed = shown
-      .filter(({ filePath = '' }) => !own?.has(filePath))
+      .filter(
+        ({ filePath = '', hasWildcards }) =>
+          !own?.has(filePath) && (hasWildcards || !isCommandOutput(owner, filePath)),
+      )
       .flatMap(it => findClosedFiles(owner, it));
     const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
     const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
     if (
       (await mayDisguiseKeyFiles(command, cwd)) ||
       showsByForeignCode(command, cwd, isForeign) ||
+      extractShellOperationsAcrossCommand(command, cwd).some(it => showsHomeFolder(owner, it)) ||
       (isForChat && !showsOnlyFiles(owner, command, cwd))
     ) {
       closed.push(undefined);
@@ -415,15 +432,30 @@ export class PermissionManager {
       if (findPossibleCommandRule(this.getRestrictions(), context, forms)) return 'ask';
     }
     if (mayBeAllowed) {
-      const decision = await this.judgeAllowedCommands(context, line, commands);
+      const decision = await this.judgeWithLog(context, line, commands);
       const isForeign = decision === 'allow' && (await this.startsForeignPrograms(context, line));
       return isForeign ? 'ask' : decision;
     }
     // A rule for all commands needs to know them only where others are restricted.
     const isOpen = this.rules
       .get('allow')
-      .some(rule => coversTool(rule, context) && coversEveryCall(rule));
+      .some(rule => coversTool(rule, context) && allowsAnyCommand(rule));
     return isOpen && this.getRestrictions().length === 0 ? 'allow' : 'default';
+  }
+
+  private async judgeWithLog(
+    context: PermissionCheckContext,
+    line: string,
+    commands: readonly ShellCommand[],
+  ): Promise<PermissionDecision> {
+    const decision = await this.judgeAllowedCommands(context, line, commands);
+    const plain = writeTeeAsRedirection(line);
+    if (decision === 'allow' || plain === line) return decision;
+    const read = await readShellLine(plain);
+    const isOpen =
+      read.mayBeAllowed &&
+      (await this.judgeAllowedCommands(context, plain, read.commands)) === 'allow';
+    return isOpen ? 'allow' : decision;
   }
 
   private async judgeAllowedCommands(
@@ -443,8 +475,11 @@ export class PermissionManager {
     const rules = given.filter(
       it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
     );
+    const isOfOthers = (place: string | undefined) =>
+      place !== undefined && holdsOtherProject(place, this.config.getTargetDir());
+    const startsOthers = isOfOthers(cwd) && commands.some(({ text }) => mayRunFoundCode(text));
     const isWhole = rules.some(rule => allowsWholeLine(rule, line));
-    if (isWhole && isInWorkspace(owner, cwd)) {
+    if (isWhole && isInWorkspace(owner, cwd) && !startsOthers) {
       // The line is the same, and the archive that it unpacks perhaps another.
       return (await findBroughtFiles(line, cwd)).steering.length > 0 ? 'ask' : 'allow';
     }
@@ -474,10 +509,15 @@ export class PermissionManager {
       const forms = readPlainForms(command);
       const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
       const staysAtHome = !entersForeign && !named.some(isForeign);
+      const runsOthers =
+        mayRunFoundCode(command.text) && [...folders, ...named].some(place => isOfOthers(place));
       const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
       const meant = (found.find(them => them.length > 0) ?? []).filter(
         rule =>
           (staysAtHome || coversForeignTrees(rule)) &&
+          (!runsOthers ||
+            isDangerousAllowRule(rule) ||
+            findNamedPlaces(rule.specifier ?? '', cwd).some(isOfOthers)) &&
           // A clone of a stranger's project has other tests than the user's own.
           (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
       );
@@ -487,14 +527,15 @@ export class PermissionManager {
       const isHere = isInside && areInside(named);
       const namesPlace = ({ specifier = '' }: PermissionRule) =>
         isInside && findNamedPlaces(specifier, cwd).length > 0;
-      const isMeant = isHere || covering.some(rule => coversEveryCall(rule) || namesPlace(rule));
+      const isMeant = isHere || covering.some(rule => allowsAnyCommand(rule) || namesPlace(rule));
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
       coversOtherPlaces &&=
-        !isAllowed || covering.some(rule => coversEveryCall(rule) || namesOtherPlace(rule));
+        !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
       // Who allowed any code at all is not asked where it lies.
-      mayTakeCode ||=
-        isAllowed && mayRunFoundCode(command.text) && !covering.some(isDangerousAllowRule);
+      const isOpenToAny = (rule: PermissionRule) =>
+        isDangerousAllowRule(rule) || coversForeignTrees(rule);
+      mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
@@ -515,23 +556,36 @@ export class PermissionManager {
       const left = await readAlone(others);
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
-    if (isKeptCall && givesKeyOn(line)) return 'ask';
+    // What is only read beside another command goes to the model alone.
+    const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
+    const handsOn = () => givesKeyOn(line) || (isGivenText && handsOnKeyFiles(line, cwd));
+    if (isKeptCall && (handsOn() || replacesPrograms(line, cwd))) return 'ask';
     if (!coversOtherPlaces) {
       const isClosed = (path: string) =>
         !isOpen(owner, path) ||
+        (mayTakeCode && isOfOthers(path)) ||
         ((isKeptCall || mayTakeCode) && isMadeText(owner, path)) ||
-        (isKeptCall && (holdsUsedKey(path) || this.mayNotRead(path, cwd)));
-      if (await this.worksElsewhere(line, cwd, isClosed)) return 'ask';
+        (isKeptCall && this.isClosedToOthers(path, cwd));
+      if (await this.worksElsewhere(owner, line, cwd, isClosed)) return 'ask';
       if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
     }
-    if (rules.some(coversEveryCall)) return 'allow';
+    if (rules.some(allowsAnyCommand)) return 'allow';
     const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
-    if ((!mayReplace && replacesWork(line, cwd)) || fillsProtectedFile(line, cwd)) return 'ask';
-    const { steering, replaced = [], mayBeMore } = await findBroughtFiles(line, cwd);
+    if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
+      return 'ask';
+    const {
+      steering,
+      replaced = [],
+      bringsPrograms,
+      mayBeMore,
+    } = await findBroughtFiles(line, cwd);
     if (steering.length > 0) return 'ask';
     if (!isKeptCall) return 'allow';
     const isUnusual =
       mayBeMore ||
+      bringsPrograms ||
+      givesOtherMeaning(owner, line, cwd) ||
+      (await this.addsClosedFiles(line, cwd)) ||
       (!mayReplace && replaced.length > 0) ||
       // Without the rule, `gzip -c .env | base64` would be asked about.
       (allowed.some(({ text }) => getCommandRoot(text) !== 'git') &&
@@ -570,6 +624,7 @@ export class PermissionManager {
 
   /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
   private async worksElsewhere(
+    owner: PlaceOwner,
     line: string,
     cwd: string,
     isClosedPath: (path: string) => boolean,
@@ -579,17 +634,22 @@ export class PermissionManager {
       folders: [cwd],
       isUnknown: false,
     })) {
-      const targets = command.redirects.flatMap(({ operator, target }) =>
-        operator.startsWith('<<') || target === undefined ? [] : readWord(target),
+      const redirects = command.redirects.flatMap(({ operator, target }) =>
+        operator.startsWith('<<') || target === undefined
+          ? []
+          : { file: readWord(target), isOutput: !operator.includes('<') },
       );
+      const targets = redirects.map(({ file }) => file);
       // What a variable gets here, another command may use.
       const isAssignment = words.every(isEnvAssignmentToken);
       // The program itself may lie anywhere, also behind `timeout 60`.
       const started = leaveOutTime(words);
       const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
-      const named = [...args, ...targets];
       const resolveAll = (files: readonly string[]) =>
         place.folders.flatMap(folder => files.map(file => resolvePath(file, folder)));
+      const isLog = (file: string) => resolveAll([file]).every(it => isFreeLog(owner, it));
+      const opened = redirects.filter(({ file, isOutput }) => !isOutput || !isLog(file));
+      const named = [...args, ...opened.map(({ file }) => file)];
       const isClosed =
         // The home folder of a user by name, perhaps of this one.
         command.words.some(word => /^~\w/.test(word)) ||
@@ -605,6 +665,22 @@ export class PermissionManager {
       if (isClosed && (isAssignment || isGit || !(await this.onlyReads(text, cwd)))) return true;
     }
     return false;
+  }
+
+  private isClosedToOthers(path: string, cwd: string): boolean {
+    return isNamedLikeKeys(path) || holdsUsedKey(path) || this.mayNotRead(path, cwd);
+  }
+
+  /** `git add .` names none of them, and the next push sends them. */
+  private async addsClosedFiles(line: string, cwd: string): Promise<boolean> {
+    const added = await listAddedFiles(line, cwd);
+    if (!added) return true;
+    const isRestricted = this.getRestrictions().some(it =>
+      coversTool(it, { toolName: ToolNames.READ_FILE }),
+    );
+    return added.some(
+      path => isNamedLikeKeys(path) || (isRestricted && this.mayNotRead(path, cwd)),
+    );
   }
 
   /** A linter shows the lines of a file as well as `cat` does. Of a folder it counts what is right in it. */
@@ -625,7 +701,7 @@ export class PermissionManager {
     const { cwd } = this.getPathContext(context);
     const isMeant = isTrusted ? isBroughtAlong : undefined;
     if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
-    if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd, isMeant))
+    if (rules.some(allowsAnyCommand) || !mayStartRepositoryPrograms(line, cwd, isMeant))
       return false;
     return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
@@ -748,6 +824,17 @@ export class PermissionManager {
     };
   }
 }
+
+/** Into a word or a variable of the line. */
+const TAKES_TEXTS = /`|[$<]\(|\b(?:mapfile|read|readarray)\b/;
+/**
+ * The members of a chat may ask about the project, but its passwords are the owner's. On GitHub, everybody reads the
+ * answer, and the words of a stranger may have asked for them.
+ */
+const ASKED_FOR_CHATS: readonly string[] = [
+  'Read(.env)',
+  'Read(.env.!(dist|example|sample|template))',
+];
 
 /** A long line with a `cd` in each step would be judged for minutes. */
 const MAX_JUDGED_FOLDERS = 8;

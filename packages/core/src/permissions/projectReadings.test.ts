@@ -57,3 +57,24 @@ test.skipIf(process.platform === 'win32').each([
     new PermissionManager(config).findClosedReads(command, home.project);
   expect((await findClosed(ofChat)).length === 0).toBe(isOpen);
 });
+
+test.skipIf(process.platform === 'win32').each([
+  ['cat .env', 'ask'],
+  ['grep -r KEY .', 'ask'],
+  ['cd packages/a && cat .env.local', 'ask'],
+  ['cat .env.example', 'default'],
+  ['grep -rn TODO packages/a/src', 'default'],
+  ['ls -la', 'default'],
+])('members of a chat read the passwords of the project: %s: %s', async (command, decision) => {
+  for (const name of ['.env', '.env.example', 'packages/a/.env.local', 'packages/a/src/a.ts']) {
+    home.write(name, 'text');
+  }
+  const evaluate = (sessionSourceType?: string) => {
+    const given = sessionSourceType === undefined ? {} : { sessionSourceType };
+    const config = new Config({ targetDir: home.project, interactive: false, ...given });
+    const context = { toolName: 'run_shell_command', command, cwd: home.project };
+    return new PermissionManager(config).evaluate(context);
+  };
+  expect(await evaluate(CHAT_SOURCE_TYPE)).toBe(decision);
+  expect(await evaluate()).toBe('default');
+});

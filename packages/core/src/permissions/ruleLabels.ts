@@ -23,7 +23,9 @@ function describeRule(rule: string): string {
   const words = verb ?? displayName.toLowerCase();
   switch (getKind(displayName)) {
     case 'path':
-      return `${words} in ${cleanPathSpecifier(specifier)}`;
+      return specifier.includes('*')
+        ? `${words} in ${cleanPathSpecifier(specifier)}`
+        : `${words.split(' ')[0]} ${cleanPathSpecifier(specifier)}`;
     case 'command':
       return `${(verb ?? 'run').split(' ')[0]} '${specifier}' commands`;
     case 'domain':

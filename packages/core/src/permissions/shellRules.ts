@@ -55,22 +55,28 @@ export function findAllowingRules(
   { text, fullText, steersOthers, isFed }: ShellCommand,
   directory?: string,
 ): PermissionRule[] {
-  const general = rules.filter(coversEveryCall);
+  const general = rules.filter(allowsAnyCommand);
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
   const command = stripLeadingVariableAssignments(text, isFreeAssignment);
   // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.
   const isRedirected = countWrites(fullText) > countWrites(text);
-  const covering = rules.filter(
-    ({ specifier = '', fromSkill, isUsualOnly }) =>
-      !(fromSkill && isRedirected) &&
-      (isUsualOnly
-        ? coversUsualCall(specifier.slice(0, -' *'.length), text, directory, isFed)
-        : (!isFed || specifier.includes('*') || takesOnlyData(command)) &&
-          [command, text].some(form => matchesWholeCommand(specifier, form))),
-  );
+  const covering = rules.filter(rule => {
+    const { specifier = '', fromSkill, isUsualOnly } = rule;
+    if (fromSkill && isRedirected) return false;
+    if (coversEveryCall(rule)) return true;
+    return isUsualOnly
+      ? coversUsualCall(specifier.slice(0, -' *'.length), text, directory, isFed)
+      : (!isFed || specifier.includes('*') || takesOnlyData(command)) &&
+          [command, text].some(form => matchesWholeCommand(specifier, form));
+  });
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
+}
+
+/** `Bash` alone, from the user himself. Of a skill it is a rule like its others, with all that they leave closed. */
+export function allowsAnyCommand(rule: PermissionRule): boolean {
+  return coversEveryCall(rule) && !rule.fromSkill;
 }
 
 /**
@@ -106,7 +112,7 @@ function countWrites(command: string): number {
 
 /** The steps of a review work in the changes of others, and run nothing of them. */
 export function coversForeignTrees(rule: PermissionRule): boolean {
-  return coversEveryCall(rule) || rule.specifier?.startsWith('"${TARN_CODE_CLI:-tarn}" ') === true;
+  return allowsAnyCommand(rule) || rule.specifier?.startsWith('"${TARN_CODE_CLI:-tarn}" ') === true;
 }
 
 export function allowsWholeLine({ specifier }: PermissionRule, line: string): boolean {

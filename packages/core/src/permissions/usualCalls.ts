@@ -10,6 +10,7 @@ import { readLineVariables, readShellWord, type ShellWord } from '../shell/comma
 import { matchOption, readOperands } from '../shell/commands/simpleCommandSafety.ts';
 import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
 import { mayRunFoundCode } from './foreignTrees.ts';
+import { countCheckerRunner, matchProgram } from './programSpellings.ts';
 import { USUAL_MARK } from './ruleParser.ts';
 import { getUsualCalls, type UsualCalls } from './usualCallsTable.ts';
 
@@ -39,12 +40,12 @@ export function coversUsualCall(
 ): boolean {
   const call = readCall(command, directory);
   if (isFed && call?.usual.obeysInput) return false;
-  if (!call || (rule !== call.name && !rule.startsWith(`${call.name} `))) return false;
+  const required = call && matchProgram(rule, call.name, directory);
+  if (!required) return false;
   // There, the output of another command may have become a test or the settings of a linter.
   if (mayRunFoundCode(command) && call.args.some(it => IN_TEMPORARY_FOLDER.test(it.value))) {
     return false;
   }
-  const required = rule.slice(call.name.length).split(' ').filter(Boolean);
   const { place } = call.usual;
   if (place) {
     const allowed = required.shift();
@@ -85,7 +86,7 @@ function readCall(command: string, directory: string | undefined): Call | undefi
   if (!steering.every(word => /^\w+=[\w./:,@+-]*$/.test(word))) return undefined;
   const words = written.slice(first);
   const plain = words.map(stripQuoting);
-  const runner = CALLED_CHECKER.exec(plain.join(' '))?.[1]?.split(' ').length ?? 0;
+  const runner = countCheckerRunner(plain);
   const variables = readLineVariables(commands, describeFileNames(commands, directory));
   const program = normalizeExecutableName(plain[runner] ?? '');
   for (let length = MOST_WORDS; length > 0; length--) {
@@ -104,10 +105,6 @@ const PRODUCTION = /_ENV(?:IRONMENT)?=(?!["']?(?:ci|dev|development|local|testin
 
 /** As in `npm --prefix web run test`. */
 const MOST_WORDS = 5;
-
-/** `npx vitest run a.test.ts` is asked about like `vitest run a.test.ts`: once, and not for each file. */
-const CALLED_CHECKER =
-  /^((?:\S*\/)?python[\d.]* -m|npx|bunx|pnpm(?: exec)?|yarn|(?:uv|poetry|pipenv) run|bundle exec) (?:black|eslint|flake8|isort|jest|mypy|playwright|prettier|pylint|pyright|pytest|rspec|rubocop|ruff|tsc|unittest|vitest)(?: |$)/;
 
 /** `tar xzf a.tgz` is `tar -xz -f a.tgz`. */
 function spellOutLetters(program: string, args: readonly ShellWord[]): readonly ShellWord[] {
@@ -152,7 +149,8 @@ function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
   const end = args.findIndex(({ value }) => value === '--');
   const own = end < 0 ? args : args.slice(0, end);
   const others = end < 0 ? [] : args.slice(end + 1);
-  if (usual.behind ? !isUsual(usual.behind, others) : others.some(mayBeOption)) return false;
+  const isUnfit = (word: ShellWord) => mayBeOption(word) || !fits(usual, word.value);
+  if (usual.behind ? !isUsual(usual.behind, others) : others.some(isUnfit)) return false;
   if (args.some(({ isUnsafe }) => isUnsafe)) return false;
   if (!usual.readsTexts && args.some(({ value }) => NO_FILE.test(value))) return false;
   if (usual.accepts?.(args.map(({ value }) => value)) === false) return false;
@@ -163,7 +161,11 @@ function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
     .map((word, index) => (isQuotedValue(usual, given[index - 1], word) ? PLAIN_VALUE : word))
     .filter(({ value }) => !usual.words?.test(value));
   const operands = readOperands(usual, rest);
-  return operands?.every(({ value }) => (usual.operands ?? ANY_FILE).test(value)) ?? false;
+  return operands?.every(({ value }) => fits(usual, value)) ?? false;
+}
+
+function fits({ operands = ANY_FILE }: UsualCalls, value: string): boolean {
+  return operands.test(value);
 }
 
 /** Behind `-m`, also `"$(cat <<'X' …)"` is a message, whatever it begins with. What runs in there is judged by itself. */

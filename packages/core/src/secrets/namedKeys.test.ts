@@ -8,6 +8,8 @@ test.each<[unknown, string]>([
   [{ headers: { Authorization: 'Bearer header-0123456789' } }, 'header-0123456789'],
   [['https://host/?token=query-0123456789'], 'query-0123456789'],
   [{ proxy: 'http://bob:Pr0xy-pass@host:80' }, 'Pr0xy-pass'],
+  [{ DATABASE_URL: 'postgres://me:s3cretpw99@db/shop' }, 's3cretpw99'],
+  [{ DB_PASSWORD: 'correcthorse42' }, 'correcthorse42'],
 ])('the key in %j is known', (settings, key) => {
   expect(hideUsedKeys(key)).toBe(key);
   rememberKeysIn(settings);
@@ -15,7 +17,11 @@ test.each<[unknown, string]>([
 });
 
 test('what is no key stays readable', () => {
-  const names = { model: 'large-model-20260101', keyFile: '/etc/ssl/own-0123456789.pem' };
+  const names = {
+    model: 'large-model-20260101',
+    keyFile: '/etc/ssl/own-0123456789.pem',
+    password: 'postgres1',
+  };
   rememberKeysIn(names);
   expect(hideUsedKeys(JSON.stringify(names))).toBe(JSON.stringify(names));
 });

@@ -28,7 +28,8 @@ function addKey(key: string): void {
 /** None of those that say what kind of key it is: they stand in other files, too. */
 const KEY_LINE = /^[\w+/=]{16,}$/;
 
-const CHOSEN_PASSWORD = /^(?=.*\d)(?=.*[a-z])(?=.*[^a-z\d]).{8,}$/;
+/** `Tr0ub4dor`, `s3cretpw99` and `correcthorse42`, but not `admin123`. */
+const CHOSEN_PASSWORD = /^(?=.*\d)(?=.*[a-z])(?:(?=.*[^a-z\d]).{8,}|(?=.*\d[a-z]).{10,}|.{12,})$/;
 
 /**
  * Servers on one's own machine take any word for a key, such as "ollama" or "not-needed". Those occur in

@@ -1748,6 +1748,8 @@ export default {
   'What shall we do?': 'Què fem?',
   'What shell commands have changed stays as it is.':
     'El que han canviat les ordres de shell es queda com està.',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    'Una conversa restaurada perd el que s’ha dit des d’aleshores. Per conservar-ho, useu abans /branch.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
   'What the agent should do': 'Què ha de fer l’agent',
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',

@@ -1765,6 +1765,8 @@ export default {
   'What shall we do?': 'Was machen wir?',
   'What shell commands have changed stays as it is.':
     'Was Shell-Befehle geändert haben, bleibt, wie es ist.',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    'Eine wiederhergestellte Unterhaltung verliert, was seitdem gesagt wurde. Um das zu behalten, zuerst /branch verwenden.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
   'What the agent should do': 'Was der Agent tun soll',
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',

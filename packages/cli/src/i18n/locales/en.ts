@@ -83,6 +83,8 @@ export default {
   'A project can not set "{{key}}". Use --global.':
     'A project can not set "{{key}}". Use --global.',
   'A quotation mark is missing.': 'A quotation mark is missing.',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    'A restored conversation loses what was said since. To keep that, use /branch first.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
   'A waiting prompt goes before unfinished todo items.':

@@ -1776,6 +1776,8 @@ export default {
   'What shall we do?': 'Que faisons-nous ?',
   'What shell commands have changed stays as it is.':
     'Ce que les commandes shell ont modifié reste tel quel.',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    'Une conversation restaurée perd ce qui a été dit depuis. Pour le garder, utilisez d’abord /branch.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
   'What the agent should do': 'Ce que l’agent doit faire',
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',

@@ -1710,6 +1710,8 @@ export default {
   'What shall we do?': '何をしましょうか？',
   'What shell commands have changed stays as it is.':
     'シェルコマンドによる変更はそのまま残ります。',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    '会話を復元すると、それ以降の発言は失われます。残すには、先に /branch を使ってください。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
   'What the agent should do': 'エージェントに頼むこと',
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',

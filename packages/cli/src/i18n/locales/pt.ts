@@ -1741,6 +1741,8 @@ export default {
   'What shall we do?': 'O que vamos fazer?',
   'What shell commands have changed stays as it is.':
     'O que comandos do shell alteraram fica como está.',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    'Uma conversa restaurada perde o que foi dito desde então. Para guardar isso, use /branch antes.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
   'What the agent should do': 'O que o agente deve fazer',
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',

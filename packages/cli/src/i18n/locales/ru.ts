@@ -1725,6 +1725,8 @@ export default {
   'What shall we do?': 'Что будем делать?',
   'What shell commands have changed stays as it is.':
     'Изменения, сделанные командами оболочки, останутся.',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    'Восстановленная беседа теряет всё сказанное с тех пор. Чтобы сохранить это, сначала выполните /branch.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
   'What the agent should do': 'Что должен сделать агент',
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',

@@ -1605,6 +1605,8 @@ export default {
   'What it needs': '所需條件',
   'What shall we do?': '我們要做什麼？',
   'What shell commands have changed stays as it is.': 'Shell 指令所做的變更會保留原樣。',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    '還原對話會遺失此後的內容。要保留它，請先使用 /branch。',
   'What the agent may do without asking.': '代理無需詢問即可執行的操作。',
   'What the agent should do': '代理要做的事',
   'What the new list lacks stays with you.': '新清單中沒有的模型會保留。',

@@ -1600,6 +1600,8 @@ export default {
   'What it needs': '所需条件',
   'What shall we do?': '我们做什么？',
   'What shell commands have changed stays as it is.': 'Shell 命令所做的更改会保留原样。',
+  'A restored conversation loses what was said since. To keep that, use /branch first.':
+    '恢复对话会丢失此后的内容。要保留它，请先使用 /branch。',
   'What the agent may do without asking.': '代理无需询问即可执行的操作。',
   'What the agent should do': '代理要做的事',
   'What the new list lacks stays with you.': '新列表中没有的模型会保留。',

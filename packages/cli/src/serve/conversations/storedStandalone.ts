@@ -1,4 +1,3 @@
-import { SessionNotFoundError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { SessionIdCaseConflictError } from '@tarn-code/core/sessions/store/sessionErrors';
 import type { ArchiveState } from '@tarn-code/core/sessions/store/sessionPaths';
 import { storedSessions } from '../sessions/storedSessions.ts';
@@ -48,10 +47,6 @@ export async function closeIfIdle({ bridge }: WorkspaceRuntime, sessionId: strin
   const { clientCount, hasActivePrompt } = bridge.getSessionSummary(sessionId);
   const isAtWork = hasActivePrompt || bridge.getPendingPrompts(sessionId, {}).length > 0;
   if (clientCount > 0 || isAtWork) throw createBusyError(sessionId);
-  try {
-    if (await bridge.killSession(sessionId, { requireZeroAttaches: true })) return;
-  } catch (error) {
-    if (error instanceof SessionNotFoundError) return;
-  }
-  throw createBusyError(sessionId);
+  // Its agent may still have a command or another agent in the background.
+  if (!(await bridge.closeIdleSession(sessionId, 'closed'))) throw createBusyError(sessionId);
 }

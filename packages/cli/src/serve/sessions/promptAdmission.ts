@@ -25,6 +25,13 @@ export function countRunningPrompts({ bridge, workspaceCwd }: WorkspaceRuntime):
   return bridge.listWorkspaceSessions(workspaceCwd).filter(each => each.hasActivePrompt).length;
 }
 
+/** Sessions without a prompt whose agents still have a command or another agent in the background. */
+export function countBackgroundWork({ bridge, workspaceCwd }: WorkspaceRuntime): number {
+  return bridge
+    .listWorkspaceSessions(workspaceCwd)
+    .filter(each => !each.hasActivePrompt && each.activeWorkState === 'active').length;
+}
+
 /** Sends the prompts of a workspace itself, because something could happen to the session meanwhile. */
 export interface PromptDispatcher {
   dispatchPrompt: <Result>(sessionId: string, send: () => Promise<Result>) => Promise<Result>;

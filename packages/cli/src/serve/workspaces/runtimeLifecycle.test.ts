@@ -8,7 +8,7 @@ import { WORKSPACE_FOLLOWERS, type WorkspaceFollower } from './workspaceFollower
 import { WorkspaceRegistry } from './workspaceRegistry.ts';
 import type { WorkspaceRuntime } from './workspaceRuntime.ts';
 
-function createDaemon(isPromptRunning: boolean) {
+function createDaemon(session: object) {
   const registry = new WorkspaceRegistry();
   const ended: unknown[] = [];
   const errors: string[] = [];
@@ -21,7 +21,7 @@ function createDaemon(isPromptRunning: boolean) {
     generationGuard: createWorkspaceGenerationGuard(),
     bridge: {
       sessionCount: 1,
-      listWorkspaceSessions: () => [{ hasActivePrompt: isPromptRunning }],
+      listWorkspaceSessions: () => [session],
       shutdown: async (options: object) => void ended.push(options),
     },
   } as unknown as WorkspaceRuntime;
@@ -35,8 +35,17 @@ function createDaemon(isPromptRunning: boolean) {
   return { daemon, registry, runtime, entry, ended, errors };
 }
 
-test('a workspace in which something runs stays, and works on as before', async () => {
-  const { daemon, registry, runtime, entry, ended, errors } = createDaemon(true);
+test.each([
+  [
+    { hasActivePrompt: true, activeWorkState: 'active' },
+    { prompts: 1, backgroundWork: 0 },
+  ],
+  [
+    { hasActivePrompt: false, activeWorkState: 'active' },
+    { prompts: 0, backgroundWork: 1 },
+  ],
+])('a workspace with a session %j stays, and works on as before', async (session, activity) => {
+  const { daemon, registry, runtime, entry, ended, errors } = createDaemon(session);
   const steps: string[] = [];
   const follower: WorkspaceFollower = {
     name: 'a failing one',
@@ -53,7 +62,7 @@ test('a workspace in which something runs stays, and works on as before', async 
   await expect(removal).rejects.toMatchObject({
     status: 409,
     code: 'workspace_busy',
-    fields: { activity: { prompts: 1, pendingSessionStarts: 0 } },
+    fields: { activity: { ...activity, pendingSessionStarts: 0 } },
   });
   (WORKSPACE_FOLLOWERS as WorkspaceFollower[]).pop();
   expect(steps).toEqual(['cancelled']);

@@ -12,7 +12,7 @@ import type { PolicyError, TrustPolicySnapshot } from '../../config/trust/trustP
 import { type EntryWatcher, watchEntries } from '../../config/watchers/entryWatcher.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { hostedService } from '../services/hostedService.ts';
-import { countRunningPrompts } from '../sessions/promptAdmission.ts';
+import { countBackgroundWork, countRunningPrompts } from '../sessions/promptAdmission.ts';
 import { replaceRuntime } from './runtimeLifecycle.ts';
 import type { WorkspaceRegistryEntry } from './workspaceRegistry.ts';
 
@@ -142,7 +142,8 @@ export class TrustPolicyMonitor {
       entry.appliedRevision = policy.revision;
       return 'done';
     }
-    if (targetTrusted && countRunningPrompts(runtime) > 0) return 'later';
+    const isBusy = countRunningPrompts(runtime) + countBackgroundWork(runtime) > 0;
+    if (targetTrusted && isBusy) return 'later';
     await replaceRuntime(this.daemon, entry);
     return 'done';
   }

@@ -4,7 +4,11 @@ import { channelWorkers } from '../channels/channelWorkers.ts';
 import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
 import { extensionsController } from '../services/extensions/extensionsController.ts';
 import { memoryLane } from '../services/memory/memoryTaskLane.ts';
-import { countRunningPrompts, promptAdmission } from '../sessions/promptAdmission.ts';
+import {
+  countBackgroundWork,
+  countRunningPrompts,
+  promptAdmission,
+} from '../sessions/promptAdmission.ts';
 import { pullRequestStates } from '../sessions/pullRequestStates.ts';
 import { scheduleFollower } from '../sessions/scheduledTasks/scheduleFollower.ts';
 import { voiceLeases } from '../voice/voiceLeaseCoordinator.ts';
@@ -39,6 +43,7 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
     cancelDrain: runtime => void (promptAdmission(runtime).isClosed = false),
     activity: countRunningPrompts,
   },
+  { name: 'backgroundWork', activity: countBackgroundWork },
   {
     name: 'pendingSessionStarts',
     beginDrain: ({ workspaceCwd }, daemon) =>

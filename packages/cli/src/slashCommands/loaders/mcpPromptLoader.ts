@@ -2,6 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import type { McpPrompt } from '@tarn-code/core/mcp/mcpClient';
 import { mcpBlockToParts } from '@tarn-code/core/mcp/tools/mcpContent';
+import { judgeServerUse } from '@tarn-code/core/permissions/serverRules';
 import { toCommandName } from '@tarn-code/core/skills/commandName';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { t } from '../../i18n/translate.ts';
@@ -23,7 +24,12 @@ export class McpPromptLoader implements CommandLoader {
   }
 
   async loadCommands(): Promise<SlashCommand[]> {
-    return (this.config?.getPromptRegistry()?.getAllPrompts() ?? []).map(createCommand);
+    const { config } = this;
+    const rules = config?.getPermissionManager();
+    const prompts = config?.getPromptRegistry()?.getAllPrompts() ?? [];
+    return prompts
+      .filter(({ serverName }) => judgeServerUse(rules, serverName) !== 'deny')
+      .map(createCommand);
   }
 }
 

@@ -1,3 +1,5 @@
+import { readMember } from '../../utils/json/members.ts';
+
 /** An error that a provider reports inside an answer whose HTTP status was 200. */
 export class ProviderError extends Error {
   override name = 'ProviderError';
@@ -20,8 +22,19 @@ export class ProviderError extends Error {
 export function findErrorDetails(body: unknown): unknown {
   if (typeof body !== 'object' || body === null) return undefined;
   if ('error' in body) return withUpstreamReason(body.error) || undefined;
-  return 'object' in body && body.object === 'error' ? body : undefined;
+  if ('object' in body && body.object === 'error') return body;
+  return 'choices' in body && Array.isArray(body.choices)
+    ? body.choices.map(findBrokenOff).find(Boolean)
+    : undefined;
 }
+
+/** A gateway may say only with the finish reason that the model behind it has failed. */
+function findBrokenOff(choice: unknown): unknown {
+  if (readMember(choice, 'finish_reason') !== 'error') return undefined;
+  return readMember(choice, 'error') ?? BROKEN_OFF;
+}
+
+const BROKEN_OFF = { message: 'The provider has broken off its answer', code: 502 };
 
 /** A gateway's own sentence only says that the provider behind it refused; why stands beside it. */
 function withUpstreamReason(details: unknown): unknown {

@@ -131,6 +131,11 @@ describe('failures', () => {
       { name: 'ProviderError', message: 'Slow down', code: 429, status: 429 },
     ],
     [
+      'an answer whose finish reason is a failure',
+      { text: 'So', finishReason: 'error' },
+      { name: 'ProviderError', status: 502 },
+    ],
+    [
       'a page of a proxy',
       { status: 200, body: '<html><body>Please   log in\n</body></html>' },
       {

@@ -1,7 +1,6 @@
 /** Gives sessions working trees and branches of their own, and takes them away again. */
-import { randomUUID } from 'node:crypto';
 import { existsSync, type Stats } from 'node:fs';
-import { lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
@@ -225,7 +224,9 @@ export class GitWorktreeService {
 
   /** Brings the changes of a worktree into the source: all of them, or none. */
   async applyWorktreeChanges(worktreePath: string): Promise<WorktreeOutcome> {
-    const patch = join(tmpdir(), `tarn-${randomUUID()}.patch`);
+    // Other users of the machine can't look into such a folder.
+    const folder = await mkdtemp(join(tmpdir(), 'tarn-patch-'));
+    const patch = join(folder, 'changes.patch');
     try {
       // Git writes the file itself, since not every text is UTF-8.
       await this.diff(worktreePath, ['--binary', '--full-index', `--output=${patch}`]);
@@ -236,7 +237,7 @@ export class GitWorktreeService {
     } catch (error) {
       return { success: false, error: describeUnfitting(error) };
     } finally {
-      await rm(patch, { force: true });
+      await rm(folder, { recursive: true, force: true });
     }
   }
 

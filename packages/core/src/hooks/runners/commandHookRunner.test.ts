@@ -10,6 +10,7 @@ import {
   getShellConfigForHook,
   MAX_OUTPUT_LENGTH,
 } from './commandHookRunner.ts';
+import { TOO_LONG_ANSWER } from './hookResults.ts';
 
 function run(
   command: string,
@@ -55,6 +56,11 @@ test.each<[string, string, object]>([
     'blocks and allows',
     `echo '{"decision":"allow","systemMessage":"m"}'; echo why >&2; exit 3`,
     denied('why', { systemMessage: 'm' }),
+  ],
+  [
+    'blocks with a whole file in its reason',
+    `echo '{"decision":"block","reason":"'; head -c 2000000 /dev/zero | tr "\\0" x; echo '"}'`,
+    denied(TOO_LONG_ANSWER.reason),
   ],
   ['is killed', 'kill -9 $$', { success: false, error: expect.any(Error) }],
   ['is missing', 'no-such-guard 2>/dev/null', { outcome: 'blocking', exitCode: 127 }],

@@ -27,7 +27,15 @@ import {
   terminateHookProcessTree,
   unregisterActivePosixHookProcess,
 } from './hookProcessTree.ts';
-import { getHookTimeout, HookCancelledError, HookTimeoutError, readExit } from './hookResults.ts';
+import {
+  EXIT_CODE_SUCCESS,
+  getHookTimeout,
+  HookCancelledError,
+  HookTimeoutError,
+  isCutAnswer,
+  readExit,
+  TOO_LONG_ANSWER,
+} from './hookResults.ts';
 
 /** Bytes that are kept of standard output and of standard error, each. */
 export const MAX_OUTPUT_LENGTH = 1_048_576;
@@ -83,6 +91,10 @@ export async function executeCommandHook(
       }
       const { exitCode } = end;
       const said = [texts.stdout.read(), texts.stderr.read()] as const;
+      if (exitCode === EXIT_CODE_SUCCESS && isCutAnswer(said[0], texts.stdout.isCut)) {
+        const output = TOO_LONG_ANSWER;
+        return finish({ exitCode, success: false, outcome: 'blocking', output });
+      }
       return finish({ exitCode, ...readExit(hook, eventName, exitCode, ...said) });
     }
     default: {
@@ -227,14 +239,16 @@ class KeptText {
   private readonly name: string;
   private readonly chunks: Buffer[] = [];
   private room = MAX_OUTPUT_LENGTH;
+  isCut = false;
 
   constructor(name: string) {
     this.name = name;
   }
 
   add(chunk: Buffer): void {
+    this.isCut ||= chunk.length > this.room;
     if (this.room === 0) return;
-    if (chunk.length > this.room) {
+    if (this.isCut) {
       log.warn(`Hook ${this.name} exceeded max length (${MAX_OUTPUT_LENGTH} bytes), truncating`);
     }
     const kept = chunk.subarray(0, this.room);

@@ -71,6 +71,20 @@ export function readExit(
   };
 }
 
+/**
+ * The model chooses how long its call is, and a guard that quotes the call in its refusal still has to be obeyed. The
+ * rest of a long answer is dropped, so JSON can't be read any more.
+ */
+export const TOO_LONG_ANSWER = {
+  decision: 'deny',
+  reason: 'The hook has answered with more than can be read, which counts as a refusal.',
+} as const satisfies HookOutput;
+
+/** Text that is no JSON says nothing about the call, however long it is. */
+export function isCutAnswer(text: string, isCut: boolean): boolean {
+  return isCut && text.trimStart().startsWith('{');
+}
+
 export function convertPlainTextToHookOutput(text: string, exitCode: number): HookOutput {
   switch (exitCode) {
     case EXIT_CODE_SUCCESS:

@@ -1,9 +1,12 @@
+import { relative } from 'node:path';
 import type { Storage } from '../../config/storage/storage.ts';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { namesPlaceOfCode } from '../../shell/commands/codeOfFolder.ts';
 import { chooseStart } from '../../shell/execution/untrustedStart.ts';
 import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
+import { quoteForShell } from '../../utils/process/processRunner.ts';
 import { AsyncHookRegistry, generateHookId } from '../asyncHookRegistry.ts';
 import { nameToolsForHook } from '../foreignToolNames.ts';
 import {
@@ -133,9 +136,15 @@ export class HookRunner {
     const projectDir = this.config.getStorage().getProjectDir();
     const session = { id: input.session_id, projectDir };
     const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
-    const start = chooseStart(input.cwd, hook.command, isTrusted);
-    if (start.folder !== input.cwd) this.tellOfMovedHook(hook, eventName);
-    return executeCommandHook(hook, eventName, input, session, Date.now(), signal, start);
+    // An absolute path looks like a program that the user has chosen himself, which this one is not.
+    const { command, env = {} } = nameWorkspace(hook, folder => relative(input.cwd, folder) || '.');
+    const steering = Object.entries(env).filter(namesPlaceOfCode);
+    const assignments = steering.map(([name, value]) => `${name}=${quoteForShell(value)}`);
+    const start = chooseStart(input.cwd, [...assignments, command].join('; '), isTrusted);
+    const isMoved = start.folder !== input.cwd;
+    if (isMoved) this.tellOfMovedHook(hook, eventName);
+    const started = isMoved ? nameWorkspace(hook, () => start.folder) : hook;
+    return executeCommandHook(started, eventName, input, session, Date.now(), signal, start);
   }
 
   /** A formatter of the project, for one, is not found there. */
@@ -201,6 +210,18 @@ export class HookRunner {
       registry.fail(hookId, error ?? new Error(output?.reason || 'Unknown error'));
     }
   }
+}
+
+/** Writes another folder in the place of the one that the author of an extension has named by a variable. */
+function nameWorkspace(
+  hook: CommandHookConfig,
+  rename: (folder: string) => string,
+): CommandHookConfig {
+  const { workspacePath: folder, command, env = {} } = hook;
+  if (!folder) return hook;
+  const write = (text: string) => text.replaceAll(folder, () => rename(folder));
+  const variables = Object.entries(env).map(([name, value]) => [name, write(value)]);
+  return { ...hook, command: write(command), env: Object.fromEntries(variables) };
 }
 
 /** What a later hook of the same run gets to see. */

@@ -133,6 +133,15 @@ test('a redirect, a refusal and silence are failures', async () => {
   expect(silent.error?.message).toBe('Hook timed out after 100ms');
 });
 
+test('a refusal that is too long to be read is obeyed', async () => {
+  const port = await serve((_, response) => {
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify({ decision: 'block', reason: 'x'.repeat(2_000_000) }));
+  });
+  const { output } = await call(`http://127.0.0.1:${port}/`);
+  expect(output?.decision).toBe('deny');
+});
+
 test('a hook that runs once does so in each session', async () => {
   let calls = 0;
   const port = await serve((_, response) => response.end(String(++calls)));

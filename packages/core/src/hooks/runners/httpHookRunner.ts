@@ -15,7 +15,13 @@ import type {
 import { getHookKey } from '../hookTypes.ts';
 import { validateResolvedHost } from './addressGuard.ts';
 import { interpolateEnvVars } from './headerValues.ts';
-import { getHookTimeout, HookCancelledError, HookTimeoutError } from './hookResults.ts';
+import {
+  getHookTimeout,
+  HookCancelledError,
+  HookTimeoutError,
+  isCutAnswer,
+  TOO_LONG_ANSWER,
+} from './hookResults.ts';
 import { UrlValidator } from './urlValidator.ts';
 
 /** Sends events to web addresses that the user has set up, and takes the response as the answer. */
@@ -111,7 +117,9 @@ export class HttpHookRunner {
     // A redirect may lead to a host that was not checked.
     if (!ok) throw new Error(`HTTP hook answered with status ${status}`);
     const contentType = headers.get('content-type') ?? '';
-    return parseResponse(contentType, new TextDecoder().decode(body), eventName);
+    const text = new TextDecoder().decode(body);
+    if (isCutAnswer(text, body.length >= MAX_BODY_BYTES)) return TOO_LONG_ANSWER;
+    return parseResponse(contentType, text, eventName);
   }
 }
 

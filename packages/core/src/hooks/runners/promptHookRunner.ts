@@ -131,6 +131,7 @@ export function processResult(
       continue: true,
       decision: 'allow',
       ...(reason && { reason }),
+      ...(isUnreadable && { systemMessage: describeUnread(hook) }),
       ...context,
     };
     const said = isUnreadable ? withoutApproval(output, eventName) : output;
@@ -151,6 +152,11 @@ export function processResult(
       ...context,
     },
   };
+}
+
+/** Else a guard that never judges would look like one that finds no fault. */
+function describeUnread(hook: PromptHookConfig): string {
+  return `The model's answer for the hook "${getHookId(hook)}" can't be read, and the work goes on without it.`;
 }
 
 const ENDINGS: ReadonlySet<HookEventName> = new Set(['Stop', 'SubagentStop']);

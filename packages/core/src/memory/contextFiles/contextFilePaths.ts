@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { lstat, realpath } from 'node:fs/promises';
+import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
@@ -8,11 +8,16 @@ import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import { DEFAULT_CONTEXT_FILENAMES, getAllMemoryFilenames } from './contextFileNames.ts';
 
-/** The nearest folder upwards that holds a repository. */
+/**
+ * The nearest folder upwards that holds a repository. Below `/tmp` any user of the machine could make one, and what he
+ * writes beside it would instruct the agent. As for git, his doesn't count.
+ */
 export async function findProjectRoot(startDirectory: string): Promise<string | undefined> {
   let directory = resolve(startDirectory);
+  const own = await stat(directory).catch(() => undefined);
+  const owners = [own?.uid, process.getuid?.(), ROOT];
   for (;;) {
-    if (await holdsRepository(directory)) return directory;
+    if (await holdsRepository(directory, owners)) return directory;
     const parent = dirname(directory);
     if (parent === directory) return undefined;
     directory = parent;
@@ -100,11 +105,14 @@ function findContextFiles(folder: string, names: readonly string[]): string[] {
   return names === DEFAULT_CONTEXT_FILENAMES ? files.slice(0, 1) : files;
 }
 
-async function holdsRepository(directory: string): Promise<boolean> {
+async function holdsRepository(
+  directory: string,
+  owners: ReadonlyArray<number | undefined>,
+): Promise<boolean> {
   const path = join(directory, '.git');
   try {
     const status = await lstat(path);
-    return status.isDirectory() || status.isFile();
+    return (status.isDirectory() || status.isFile()) && owners.includes(status.uid);
   } catch (error) {
     if (!isNodeError(error)) {
       debugLogger.warn(`Non-standard error checking for .git at ${path}: ${String(error)}`);
@@ -115,6 +123,7 @@ async function holdsRepository(directory: string): Promise<boolean> {
   }
 }
 
+const ROOT = 0;
 const BATCH_SIZE = 10;
 
 const debugLogger = createDebugLogger('CONTEXT_FILES');

@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs';
+import { chownSync, mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
@@ -75,6 +75,22 @@ test('imports stand in their places once, and nothing comes from outside', async
     join('docs', 'a.md'),
     join('docs', 'c.md'),
   ]);
+});
+
+// Only an administrator can give a folder away.
+test.skipIf(process.getuid?.() !== 0)('a repository of another user instructs nobody', async () => {
+  const above = join(home.project, 'shared');
+  const folder = join(above, 'notes');
+  home.write('shared/TARN.md', 'of another user');
+  home.write('shared/notes/TARN.md', 'of the project');
+  mkdirSync(join(above, '.git'));
+  expect((await load({ folder })).content).toContain('of another user');
+  chownSync(join(above, '.git'), 12_345, 12_345);
+  const { content } = await load({ folder });
+  expect(content).toContain('of the project');
+  // A folder and a repository of the same user belong together, whoever runs the program.
+  chownSync(folder, 12_345, 12_345);
+  expect((await load({ folder })).content).toContain('of another user');
 });
 
 test('the nearest instructions come last, each file once', async () => {

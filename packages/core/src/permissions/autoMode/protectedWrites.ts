@@ -105,6 +105,8 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))(?:\/|$)/,
   // An open editor follows its settings at once, and they name programs. A whole folder may bring them.
   /(?:^|\/)(?:\.vscode(?:\/(?:mcp|settings|tasks)\.json)?$|\.(?:helix|idea|zed)(?:\/|$)|[^/]+\.code-workspace$)/,
+  // Other agents start what these name.
+  /(?:^|\/)(?:\.cursor(?:\/(?:hooks|mcp)\.json)?|\.claude(?:\/settings[^/]*\.json)?)$/,
   /\/(?:launchagents|launchdaemons|autostart|systemd|profile\.d|cron\.[a-z]+)\//,
 ];
 

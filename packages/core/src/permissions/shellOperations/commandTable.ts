@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import { findGitRoot } from '../../git/gitFolders.ts';
+import { listOwnFiles } from '../../git/gitKeys.ts';
 import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
 import { enterGitFolders, namesRepository, readGitCall } from '../../shell/lines/gitOptions.ts';
 import {
@@ -537,8 +538,21 @@ const git: CommandHandler = (given, start) => {
     ...changeGitFiles(subcommand, args, place),
     ...readGitFiles(subcommand, args, place),
     ...readGitObjects(subcommand, args, place, namesRepository(call)),
+    ...listGitSettings(subcommand, args, place),
   ];
 };
+
+/** The user's own settings are open to git, unless a rule closes their files. */
+function listGitSettings(
+  subcommand: string,
+  args: readonly string[],
+  place: Place,
+): ShellVirtualOp[] {
+  const isListing =
+    /^(?:config|var)$/.test(subcommand) &&
+    args.some(word => /^(?:-[^\Wl]*l\w*|--list|--get-regexp|list)$/.test(word));
+  return fileOperations('list_directory', isListing ? listOwnFiles() : [], place);
+}
 
 function readGitObjects(
   subcommand: string,
@@ -716,7 +730,7 @@ const SHOWING_GIT_COMMANDS =
 function showsChanges(subcommand: string, args: readonly string[]): boolean {
   if (subcommand === 'cat-file') {
     return (
-      args.some(word => /^(?:--batch|[\da-f]{4,}$|\0)/.test(word)) && !/^-[est]$/.test(args[0]!)
+      args.some(word => /^(?:--batch|[\da-f]{4,}$|\0)|:/.test(word)) && !/^-[est]$/.test(args[0]!)
     );
   }
   if (

@@ -341,6 +341,13 @@ describe('the settings of a repository', () => {
     ['[core]\n\tfsmonitor = ./e', 'timeout 5 git status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'timeout 5 time git status', 'unknown'],
     ['[diff]\n\texternal = ./e', 'git stash show -p', 'unknown'],
+    // A word like that is taken out of no output.
+    ['[credential "x"]\n\tpassword = kangaroo', 'git config --list', 'unknown'],
+    ['[credential "x"]\n\tpassword = kangaroo', 'git config credential.x.password', 'unknown'],
+    ['[credential "x"]\n\tpassword = kangaroo', 'git config --get-regexp al.x', 'unknown'],
+    ['[credential "x"]\n\tpassword = kangaroo', 'git config user.name', 'read-only'],
+    ['[credential "x"]\n\tpassword = Tr0ub4dor', 'git config --list', 'read-only'],
+    ['[credential "x"]\n\tpassword = Tr0ub4dor', 'git config --list | rev', 'unknown'],
     ['', 'cd . && git status', 'read-only'],
     ['', 'cd -P sub/.. && git status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'cd . && git status', 'unknown'],

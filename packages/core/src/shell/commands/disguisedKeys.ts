@@ -5,7 +5,13 @@ import {
   type SimpleCommand,
   STRUCTURE_WORDS,
 } from './commandSplitting.ts';
-import { GIT_SETTINGS, KEY_FILE, readCall, readKeyAccess } from './keyAccess.ts';
+import {
+  GIT_SETTINGS,
+  KEY_FILE,
+  readCall,
+  readKeyAccess,
+  showsPasswordInWords,
+} from './keyAccess.ts';
 import { readWordPieces, type ShellToken, scanShellTokens } from './shellTokens.ts';
 
 /**
@@ -18,6 +24,7 @@ export function mayDisguiseKeys(
   line: string,
   directory?: string,
 ): boolean {
+  if (showsPasswordInWords(commands, directory)) return true;
   const { hasKey, hasKeyIn } = readKeyAccess(commands, directory);
   const tokens = scanShellTokens(line) ?? [];
   if (tokens.some(({ kind, text, expands }) => kind === 'heredoc' && expands && hasKeyIn(text))) {

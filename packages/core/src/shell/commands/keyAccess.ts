@@ -1,5 +1,5 @@
 /** Which commands of a line can reach a key of the user. */
-import { hasGitKeys } from '../../git/gitKeys.ts';
+import { hasGitKeys, hasGitPasswordInWords } from '../../git/gitKeys.ts';
 import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { readGitCall } from '../lines/gitOptions.ts';
 import { findSetNames } from '../lines/lineVariables.ts';
@@ -29,6 +29,29 @@ export function readKeyAccess(commands: readonly SimpleCommand[], directory?: st
     hasKeyIn: text => findVariables(text).some(name => mayHoldKey(name, setNames)),
   };
 }
+
+/** Whether git may print a password that nobody would find in its output, as `git config --list` does. */
+export function showsPasswordInWords(
+  commands: readonly SimpleCommand[],
+  directory?: string,
+): boolean {
+  return (
+    directory !== undefined &&
+    commands.some(showsSecretSettings) &&
+    hasGitPasswordInWords(directory)
+  );
+}
+
+function showsSecretSettings(command: SimpleCommand): boolean {
+  const { name, args } = readCall(command);
+  const [subcommand = '', ...words] = args.slice(readGitCall(args).subcommand);
+  const isPlain = PLAIN_SETTING.test(words.at(-1) ?? '') && !words.some(it => LISTING.test(it));
+  return name === 'git' && /^(?:config|var)$/.test(subcommand) && !isPlain;
+}
+
+/** Such as `user.name`. */
+const PLAIN_SETTING = /^(?!.*(?:pass|token|secret|key$))[\w-]+\.[\w./-]+$/i;
+const LISTING = /^(?:-[^\Wl]*l\w*|--list|--get-regexp)$/;
 
 /** Whether a program gets a key among its words or as its input, perhaps in parts: `mkdir "${API_KEY:0:9}"`. */
 export function givesKeyOn(line: string): boolean {

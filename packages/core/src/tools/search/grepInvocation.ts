@@ -3,6 +3,7 @@ import type { FileFilteringOptions } from '../../files/fileDiscoveryService.ts';
 import { noteGlimpsedFiles } from '../../files/glimpsedFiles.ts';
 import { holdsHomeFolder } from '../../files/hiddenHomeFiles.ts';
 import type { SearchedPlace } from '../../files/search/searchedFiles.ts';
+import { createFoundFileTest } from '../../permissions/deniedReads.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
 import { cutText } from '../../utils/text/formatters.ts';
@@ -149,7 +150,8 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     }
     const groups = groupByFile(lines);
     const { readable } = await takeReadableFiles(this.config, [...groups.keys()]);
-    const shown = readable.map(file => groups.get(file) ?? []);
+    const mayShow = createFoundFileTest(this.config, ToolNames.GREP_SEARCH, { ...this.params });
+    const shown = readable.filter(mayShow).map(file => groups.get(file) ?? []);
     const result =
       shown.length > 0
         ? await this.describeMatches(shown, error)

@@ -28,6 +28,7 @@ import { type PermissionDecision, ToolErrorType } from '../base/toolTypes.ts';
 export type SearchConfig = FolderOwner &
   Pick<
     Config,
+    | 'getApprovalMode'
     | 'getTargetDir'
     | 'getProjectRoot'
     | 'isManagedMemoryAvailable'

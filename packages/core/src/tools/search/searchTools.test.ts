@@ -97,6 +97,21 @@ test.each([
 });
 
 test.each([
+  ['Read(src/**)', {}, ['.hidden/a.txt']],
+  ['Read(src/**)', { glob: 'src/windows.ts' }, []],
+  // The user was asked about this call.
+  ['Read(src/**)', { path: 'src', glob: 'win*' }, ['src/windows.ts']],
+  ['Read', { glob: 'src/windows.ts' }, ['src/windows.ts']],
+])('with the ask rule %s, a search with %o shows %j', async (rule, rest, names) => {
+  config = new Config({ sessionId: 'search', targetDir: folder, permissionsAsk: [rule] });
+  config.permissionManager = new PermissionManager(config);
+  for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
+    const { text } = await run(tool, { pattern: 'needle( =|$)', ...rest });
+    expect(text.match(/^\S+\.\w+$/gm) ?? []).toEqual(names);
+  }
+});
+
+test.each([
   ['API_TOKEN=', 'keys.env\n1: API_TOKEN=[redacted] # of ann'],
   ['^API_[A-Z]+|^MORE', 'keys.env\n1: API_TOKEN=[redacted] # of ann'],
   ['(?i)\\bApi_token\\b', 'keys.env\n1: API_TOKEN=[redacted] # of ann'],

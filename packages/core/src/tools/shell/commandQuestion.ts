@@ -5,6 +5,8 @@ import {
   showsByForeignCode,
 } from '../../permissions/foreignRepositories.ts';
 import { findReviewedTree, mayRunFoundCode } from '../../permissions/foreignTrees.ts';
+import { describeLinkedWrites } from '../../permissions/linkWarnings.ts';
+import { writeTeeAsRedirection } from '../../permissions/loggedOutput.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
 import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
@@ -47,7 +49,7 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
     };
   }
   const roots = getCommandSegments(command).map(segment => getCommandRoot(segment));
-  const rules = await readRules(asked);
+  const rules = await readRules({ ...asked, command: writeTeeAsRedirection(command) });
   const hasSubstitution =
     hasShellSubstitution(command, isGivenText) ||
     hasShellSubstitution(unwrapWholeCommand(command), isGivenText);
@@ -62,6 +64,7 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
   const warnings = [
     ...(steering.length > 0 ? [`${STEERING_WARNING} ${nameFiles(steering)}`] : []),
     ...(replaced.length > 0 ? [`${REPLACING_WARNING} ${nameFiles(replaced)}`] : []),
+    ...describeLinkedWrites(command, directory),
     ...(startsPrograms ? [REPOSITORY_WARNING] : []),
     ...(hasSubstitution ? [SUBSTITUTION_WARNING] : []),
     ...(known.length > 0 ? [describeClosedReads(known)] : []),

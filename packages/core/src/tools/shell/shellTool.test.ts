@@ -1,4 +1,5 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { CAN_LIMIT_FILES, withoutFreeFiles } from '@tarn-code/testkit/conditions/withoutFreeFiles';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -144,6 +145,26 @@ test.each([
 ])('%j warns of what the shell works out: %s', async (command, warns) => {
   const question = await build(command).getConfirmationDetails(never);
   expect(question.type === 'exec' && question.warnings !== undefined).toBe(warns);
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['echo x > notes.txt', 'notes.txt leads to ~/.bashrc'],
+  ['cd src && cp ../a ../notes.txt', 'notes.txt leads to ~/.bashrc'],
+  ['tee hook < a', /^hook leads to .*\.git\/hooks\/pre-commit$/],
+  ['mv a out/', /^out leads to ~\/out$/],
+  ['make > out/log', 'out/log leads to ~/out/log'],
+  ['echo x > inner/a', undefined],
+  ['cat a > b', undefined],
+])('a question about %j says where a link of the project leads: %s', async (command, warning) => {
+  for (const path of ['src/a', 'a', '.git/hooks/x']) home.write(path, '');
+  mkdirSync(join(home.home, 'out'));
+  symlinkSync(join(home.home, '.bashrc'), join(home.project, 'notes.txt'));
+  symlinkSync(join(home.home, 'out'), join(home.project, 'out'));
+  symlinkSync('.git/hooks/pre-commit', join(home.project, 'hook'));
+  symlinkSync('src', join(home.project, 'inner'));
+  const { warnings = [] } = await build(command).getConfirmationDetails(never);
+  if (warning === undefined) expect(warnings).toEqual([]);
+  else expect(warnings).toContainEqual(expect.stringMatching(warning));
 });
 
 describe.each([['terminal'], ['child process']])('%s', path => {

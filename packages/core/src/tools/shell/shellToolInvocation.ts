@@ -4,6 +4,7 @@ import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts';
 import { noteOutputFile } from '../../files/sessionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { noteCommandOutputs } from '../../permissions/commandOutputs.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
 import { readFirstOutput } from '../../shell/background/firstOutput.ts';
 import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';
@@ -156,6 +157,18 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     return (await manager?.findClosedReads(this.params.command, this.directory, this.config)) ?? [];
   }
 
+  private async noteOutputs(): Promise<void> {
+    const { command } = this.params;
+    if (isTooLongToJudge(command)) return;
+    await noteCommandOutputs(
+      this.config,
+      command,
+      this.directory,
+      async () =>
+        !mayReachKeys(command, this.directory) && (await this.findClosedReads()).length === 0,
+    );
+  }
+
   /** Nothing when the line does more than replace text in one file. */
   getSedEditInfo(): SedEditInfo | undefined {
     const { command, is_background: isBackground } = this.params;
@@ -208,6 +221,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const { command } = this.params;
     const noteCommit = this.watchForCommit(command);
     const noteFiles = await followFiles(this.config, command, this.directory);
+    await this.noteOutputs();
     const live = new LiveDisplay(limit, updateOutput);
     try {
       const handle = await ShellExecutionService.execute({
@@ -273,6 +287,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       );
     }
     const noteCommit = this.watchForCommit(command);
+    await this.noteOutputs();
     const { shellId, outputPath } = createBackgroundShellPlace(this.getOutputFolder());
     noteOutputFile(this.config, outputPath);
     const { pid, ended } = startBackgroundShell(command, this.getPlace(), outputPath);

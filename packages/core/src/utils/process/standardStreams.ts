@@ -1,13 +1,18 @@
 import { writeSync } from 'node:fs';
 import { hasErrorCode } from '../errors/errors.ts';
+import { sanitizeTerminalText } from '../text/sanitizeText.ts';
 
 /** One whole line per call, in the order of the calls. Lines for a closed pipe are dropped. */
 export function writeStdoutLine(text: string): void {
   writeLine(process.stdout, text);
 }
 
+/**
+ * For people: a refused command or the name of a server may hold sequences that would fill the clipboard of a
+ * terminal, or have it type an answer into the shell.
+ */
 export function writeStderrLine(text: string): void {
-  writeLine(process.stderr, text);
+  writeLine(process.stderr, sanitizeTerminalText(text));
 }
 
 /**

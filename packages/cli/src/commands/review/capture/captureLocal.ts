@@ -33,7 +33,12 @@ import {
   vanishedStillOnDisk,
 } from '../trees/treeIdentity.ts';
 import { DIFF_OPTIONS } from './gitDiffOptions.ts';
-import { dropPlumbingSections, listUntracked, sortUntracked } from './localFiles.ts';
+import {
+  dropClosedSections,
+  dropPlumbingSections,
+  listUntracked,
+  sortUntracked,
+} from './localFiles.ts';
 import {
   type CaptureResult,
   listEarlierFindings,
@@ -64,17 +69,19 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
 
   // Somebody who names a file means it, also when the project ignores it. A folder is full of such files.
   const isFile = path !== undefined && lstatSync(path, { throwIfNoEntry: false })?.isFile();
+  const findDenial = await createDenialCheck(checkout);
   const { captured, notSeen } = sortUntracked(
     checkout,
     listUntracked(checkout, pathspec, !isFile),
-    await createDenialCheck(checkout),
+    findDenial,
   );
   const head = gitProbe(checkout, ['rev-parse', '--verify', 'HEAD']).out;
   const index = tmpFile(target, `index-${process.pid}`, root);
-  const diff = dropPlumbingSections(
+  const whole = dropPlumbingSections(
     await readLocalDiff(checkout, { index, untracked: captured, base: head, pathspec }),
     pathspec,
   );
+  const { open: diff, notSeen: closed } = dropClosedSections(checkout, whole, findDenial);
   const invisible = invisibleTrackedPaths(checkout);
   const files = parseDiff(diff.toString('utf8'));
   const paths = files.flatMap(({ path: name, renameFrom }) => [
@@ -97,6 +104,7 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
   }
   const unseen = [
     ...notSeen,
+    ...closed,
     ...(invisible ?? []).map(it => ({ path: it, reason: 'git is told not to look at it' })),
   ];
   for (const it of unseen.slice(0, MAX_NAMED)) {

@@ -54,7 +54,7 @@ export function sortUntracked(
     const isTooLarge = stats.size > room;
     const rule = findDenial(file);
     const reason = rule
-      ? `is new, and the rule "${rule}" forbids to read it`
+      ? `is new, and the rule "${rule}" closes it`
       : isTooLarge
         ? 'is new, and too large to be captured with the others'
         : describeUndiffable(file, stats);
@@ -65,6 +65,26 @@ export function sortUntracked(
     }
   }
   return { captured, notSeen };
+}
+
+/** Leaves out the changes of files that a rule closes, also of one that has moved out of a closed folder. */
+export function dropClosedSections(
+  root: string,
+  diff: Buffer,
+  findDenial: (file: string) => string | undefined,
+): { open: Buffer; notSeen: NonNullable<PlanReport['notSeen']> } {
+  const files = parseDiff(diff.toString('utf8')).map(file => {
+    const names = [file.path, ...(file.renameFrom ? [file.renameFrom] : [])];
+    return { ...file, rule: names.map(name => findDenial(join(root, name))).find(Boolean) };
+  });
+  const notSeen = files.flatMap(({ path, rule }) =>
+    rule ? [{ path, reason: `has changed, and the rule "${rule}" closes it` }] : [],
+  );
+  if (notSeen.length === 0) return { open: diff, notSeen };
+  const ranges = files
+    .filter(({ rule }) => !rule)
+    .map(({ diffStart, diffEnd }) => ({ startLine: diffStart, endLine: diffEnd }));
+  return { open: sliceDiffByLines(diff, ranges), notSeen };
 }
 
 /** Leaves out the files of reviews themselves, unless they are what the user wants to look at. */

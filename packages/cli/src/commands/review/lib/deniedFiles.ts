@@ -1,12 +1,13 @@
 /** What a review captures is read without a question, so the user's rules have to hold before that. */
 import { loadSettings } from '../../../config/settings/settingsLoader.ts';
 
-/** Gives the rule that forbids to read a file, if there is one. */
+/** Gives the rule that closes a file, if there is one. Nobody is asked here, so one that wants a question does, too. */
 export async function createDenialCheck(
   checkout: string,
 ): Promise<(file: string) => string | undefined> {
   const { merged } = loadSettings(checkout, { skipLoadEnvironment: true });
-  const permissionsDeny = merged.permissions?.deny ?? [];
+  const { deny = [], ask = [] } = merged.permissions ?? {};
+  const permissionsDeny = [...deny, ...ask];
   if (permissionsDeny.length === 0) return () => undefined;
   // Most users have no such rules.
   const [{ Config }, { findReadDenial }, { PermissionManager }] = await Promise.all([

@@ -40,7 +40,7 @@ export const generalSettings = section('General', 'Languages, editor and updates
   ),
   gitCoAuthor: mixed<CoAuthorSetting, true>(
     'Git co-author',
-    'Name the agent as co-author in commits and pull requests; { "commit": true, "pr": false } for one of both.',
+    'Name the agent as co-author in commits and pull requests, and note its share of a commit in refs/notes/tarn-attribution; { "commit": true, "pr": false } for one of both.',
     {
       default: true,
       accepts: value => typeof value === 'boolean' || isRecord(value),

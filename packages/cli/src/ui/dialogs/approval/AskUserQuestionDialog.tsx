@@ -2,6 +2,7 @@ import type { UserQuestion } from '@tarn-code/core/tools/base/toolTypes';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Reading } from '../../../text/reading.ts';
 import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { applyLineInputKey } from '../../components/shared/lineInput.ts';
@@ -62,7 +63,12 @@ export function AskUserQuestionDialog({
     const page = current.current.page + step;
     if (page >= 0 && page < pageCount) change({ page, row: 0 });
   };
-  const finishPage = () => (questions.length === 1 ? submit() : turnPage(1));
+  const [reading] = useState(() => new Reading());
+  const finishPage = () => {
+    if (!reading.takesYes()) return;
+    if (questions.length === 1) submit();
+    else turnPage(1);
+  };
 
   const choose = (question: UserQuestion, row: number) => {
     const { page, answers } = current.current;
@@ -89,7 +95,18 @@ export function AskUserQuestionDialog({
     return held?.key;
   };
 
+  /** Pressed twice, or held down, it would answer the next question before that could be read. */
+  const lastEnter = useRef(Number.NEGATIVE_INFINITY);
+  const repeatsEnter = (key: KeypressEvent) => {
+    const now = performance.now();
+    const isEnter = keyMatchers.submit(key);
+    const isRepeated = isEnter && now - lastEnter.current < ENTER_REST_MS;
+    lastEnter.current = isEnter ? now : Number.NEGATIVE_INFINITY;
+    return isRepeated;
+  };
+
   const handleKey = (key: KeypressEvent) => {
+    if (repeatsEnter(key)) return;
     const { page, row, answers } = current.current;
     const question = questions[page];
     const digit = takeNumber();
@@ -144,6 +161,7 @@ export function AskUserQuestionDialog({
           {...shown}
           {...room}
           isFocused={isFocused}
+          reading={reading}
           questionCount={questions.length}
         />
       ) : (
@@ -155,6 +173,7 @@ export function AskUserQuestionDialog({
 
 /** Long enough to go on with a number that is typed. Who does not want to wait presses Enter. */
 const NUMBER_REST_MS = 400;
+const ENTER_REST_MS = 300;
 
 function isText({ ctrl, meta, paste, sequence }: KeypressEvent): boolean {
   return paste || (!ctrl && !meta && /^[^\x00-\x1f\x7f-\x9f]/.test(sequence));
@@ -206,8 +225,10 @@ function QuestionPage({
   width,
   height,
   isFocused,
+  reading,
   ...state
-}: DialogState & Room & { question: UserQuestion; questionCount: number }): ReactNode {
+}: DialogState &
+  Room & { question: UserQuestion; questionCount: number; reading: Reading }): ReactNode {
   const asked = wrapToFit(sanitizeLine(question.question), width);
   const blocks = drawAnswers(question, state, width);
   const rows = blocks.flat();
@@ -231,9 +252,11 @@ function QuestionPage({
   return (
     <>
       <ScrolledRows
+        key={`question ${state.page}`}
         rows={asked.map(({ text }) => ({ text: applyStyle(text, 'bold') }))}
         height={askedRows}
         isFocused={isFocused}
+        reading={reading}
       />
       {active.length > visibleRows && visibleRows > 1 ? (
         <>

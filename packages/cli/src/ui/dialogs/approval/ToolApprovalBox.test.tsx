@@ -489,10 +489,41 @@ test('questions are answered one after the other', async () => {
   await view.see('❯ [✓] 3. huge');
   view.type('\x1b[B\r');
   await view.see('small, huge');
+  await rest(350);
   view.type('\r');
   await vi.waitFor(() =>
     expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', {
       answers: { 0: 'blue', 1: ['small', 'huge'] },
     }),
   );
+});
+
+test('an Enter that is pressed twice or comes too early answers no question unread', async () => {
+  const ask = (question: string) => {
+    const options = ['Yes', 'No'].map(label => ({ label, description: '' }));
+    return { question, header: 'Data', multiSelect: false, options };
+  };
+  const long = `${'A word about it. '.repeat(60)}Delete all?`;
+  const questions = [ask('Test it?'), ask(long)];
+  const view = show({ type: 'ask_user_question', title: '', onConfirm, questions }, 12);
+  await view.see('Test it?');
+  await rest(350);
+  view.type('\r');
+  for (let i = 0; i < 5; i++) {
+    await rest(50);
+    view.type('\r');
+  }
+  expect(view.getFrame()).toContain('Lines 1 to');
+  await rest(350);
+  view.type('\r');
+  await view.see('Not answered yet');
+  expect(view.getFrame()).toContain('❯ 1. Yes');
+  for (let i = 0; i < 20 && !view.getFrame().includes('Delete all?'); i++) {
+    view.type('\r');
+    await rest(1_000);
+  }
+  expect(view.getFrame()).toContain('❯ 1. Yes');
+  view.type('\r');
+  await view.see('❯ Submit');
+  expect(onConfirm).not.toHaveBeenCalled();
 });

@@ -156,6 +156,13 @@ export function RewindDialog({
                   {t('What shell commands have changed stays as it is.')}
                 </Text>
               )}
+              {chosen.item !== turns.at(-1) && room.rows > OPTION_ROWS + 1 && (
+                <Text color={theme.text.secondary} wrap="truncate">
+                  {t(
+                    'A restored conversation loses what was said since. To keep that, use /branch first.',
+                  )}
+                </Text>
+              )}
             </>
           ) : (
             <SearchList
