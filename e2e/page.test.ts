@@ -408,8 +408,10 @@ test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', asyn
   const folder = join(home.home, 'second');
   mkdirSync(folder, { recursive: true });
   await page.waitForSelector('.workspace');
+  const isOpenAtOnce = page.evaluate(WATCH_DIALOG);
   await page.select('.workspace select', '');
-  await page.waitForSelector('dialog input');
+  // Else what is typed in the first moment goes to the agent.
+  expect(await isOpenAtOnce).toBe(true);
   await page.type('dialog input', folder);
   await page.keyboard.press('Enter');
   await expect.poll(() => read(page, '.greeting .path')).toEqual([folder]);
@@ -489,6 +491,16 @@ test.runIf(hasBrowser)('tool servers of the user and of the project come and go'
   }
   expect(readFileSync(settings, 'utf8')).not.toContain('ours');
 });
+
+/** Whether the next dialog takes keys as soon as it is in the page. */
+const WATCH_DIALOG = `new Promise(resolve => {
+  new MutationObserver((_changes, observer) => {
+    const dialog = document.querySelector('dialog');
+    if (!dialog) return;
+    observer.disconnect();
+    resolve(dialog.open);
+  }).observe(document.body, { childList: true, subtree: true });
+})`;
 
 /** Its answers repeat a good part of it. */
 const LONG_COMMAND = 'touch b\ngit add b\ngit commit -m b\ngit tag b\ngit push --tags\nnpm publish';

@@ -63,6 +63,8 @@ test('what a member always allows counts in his conversation alone, and he stays
   await wait(2_100);
   telegram.say({ text: 'always' });
   expect((await telegram.waitForSent(2)).text).toBe('Made a.');
+  // The daemon has to end before it knows that this answer has arrived.
+  telegram.troubleNext('sendMessage', 'slow');
   touch('b');
   expect((await telegram.waitForSent(3)).text).toBe('Made b.');
   first.child.kill();

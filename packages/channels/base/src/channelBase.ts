@@ -275,19 +275,20 @@ export abstract class ChannelBase
     }
   }
 
-  /** Those whose turn still runs. */
+  /** Those whose turn still runs. Answers that are going out arrive before. */
   async tellEnd(): Promise<void> {
     this.isEnding = true;
     this.permissions.clear();
     const cutOff = this.turns.endAll();
     // The next start goes on with them.
     if (this.recoversTurns) return;
-    await Promise.allSettled(
-      cutOff.map(async ({ envelope, envelopes }) => {
+    await Promise.allSettled([
+      this.turns.waitForDeliveries(),
+      ...cutOff.map(async ({ envelope, envelopes }) => {
         await this.reply(envelope, 'I was switched off while I worked on this.');
         this.openTurns.forget(envelopes);
       }),
-    );
+    ]);
   }
 
   setBridge(bridge: ChannelBridge): void {

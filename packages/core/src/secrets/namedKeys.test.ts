@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { rememberKeysIn } from './namedKeys.ts';
 import { hideUsedKeys } from './usedKeys.ts';
 
@@ -17,7 +20,10 @@ test.each<[unknown, string]>([
 });
 
 test('what is no key stays readable', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'run-u9BG5n-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
   const names = {
+    command: `sign --key-folder=${folder}`,
     model: 'large-model-20260101',
     keyFile: '/etc/ssl/own-0123456789.pem',
     password: 'postgres1',

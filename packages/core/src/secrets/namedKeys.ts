@@ -27,7 +27,8 @@ function rememberNamedKey(name: string, value: string): void {
     return;
   }
   maskSecrets(value, (secret, sign) => {
-    (sign.includes('://') ? rememberUsedPassword : rememberUsedKeys)(secret);
+    if (sign.includes('://')) rememberUsedPassword(secret);
+    else if (!isPath(secret)) rememberUsedKeys(secret);
     return secret;
   });
 }

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text as readAll } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { Changes } from '../conditions/changes.ts';
 
 /** A message that the bot has sent. */
@@ -21,7 +22,7 @@ export interface SaidMessage {
   fields?: object;
 }
 
-type Trouble = 'cut' | { status: number; description: string; retryAfter?: number };
+type Trouble = 'cut' | 'slow' | { status: number; description: string; retryAfter?: number };
 
 /** The Bot API as one bot sees it. Tests write in its chats and read what it has answered. */
 export class TelegramStandIn {
@@ -64,7 +65,7 @@ export class TelegramStandIn {
     return id;
   }
 
-  /** What becomes of the next call of the method. "cut" takes it and drops the line. */
+  /** What becomes of the next call of the method. "cut" takes it and drops the line, "slow" says a second later that it has. */
   troubleNext(method: string, trouble: Trouble): void {
     this.troubles.set(method, [...(this.troubles.get(method) ?? []), trouble]);
   }
@@ -87,12 +88,13 @@ export class TelegramStandIn {
     };
     if (!isKnown) return send(401, { ok: false, description: 'Unauthorized' });
     const trouble = this.troubles.get(method)?.shift();
-    if (trouble && trouble !== 'cut') {
+    if (typeof trouble === 'object') {
       const { status, description, retryAfter } = trouble;
       const parameters = retryAfter === undefined ? {} : { retry_after: retryAfter };
       return send(status, { ok: false, description, parameters });
     }
     const result = await this.run(method, params, response);
+    if (trouble === 'slow') await wait(1_000);
     if (trouble === 'cut') response.destroy();
     else send(200, { ok: true, result });
   }

@@ -132,6 +132,12 @@ export class TurnRunner {
     return cutOff;
   }
 
+  /** Answers that are on their way. Whoever ends before the platform has taken them can't tell whether they arrived. */
+  async waitForDeliveries(): Promise<void> {
+    const delivering = [...this.active.values()].filter(({ isDelivering }) => isDelivering);
+    await Promise.all(delivering.map(({ done }) => done));
+  }
+
   /** Returns at once. The turn runs when those before it have ended. */
   submit(
     { sessionId, isFresh }: ResolvedSession,

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { useEffect, useId, useRef, useState } from 'preact/hooks';
+import { useId, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { t } from '../../i18n/translate.ts';
 import { describeTrouble } from './troubles.ts';
 
@@ -20,7 +20,8 @@ export function Dialog({ title, children, action, isDangerous, onConfirm, onClos
   const dialog = useRef<HTMLDialogElement>(null);
   const [failure, setFailure] = useState<unknown>();
   const [isWorking, setWorking] = useState(false);
-  useEffect(() => dialog.current?.showModal(), []);
+  // Before the browser goes on: keys that are pressed until it is open would go to what lies behind.
+  useLayoutEffect(() => dialog.current?.showModal(), []);
   const confirm = async (event: Event) => {
     event.preventDefault();
     setWorking(true);

@@ -80,6 +80,31 @@ test('no key that this program signs in with comes out of a hook', async () => {
   expect([output?.systemMessage, stderr]).toEqual(['a [redacted]', '[redacted]\n']);
 });
 
+test('a call runs with the arguments that a hook gave, also when a key is in them', async () => {
+  const key = 'argument-key-0123456789';
+  rememberUsedKeys(key);
+  const updatedInput = { command: `login ${key}` };
+  const answer = {
+    reason: key,
+    hookSpecificOutput: {
+      updatedInput,
+      additionalContext: key,
+      decision: { updatedInput, message: key },
+    },
+  };
+  const { output, stdout } = await run(`echo '${JSON.stringify(answer)}'`);
+  const hidden = '[redacted]';
+  expect(output).toEqual({
+    reason: hidden,
+    hookSpecificOutput: {
+      updatedInput,
+      additionalContext: hidden,
+      decision: { updatedInput, message: hidden },
+    },
+  });
+  expect(stdout).not.toContain(key);
+});
+
 test('a guard still judges when the folder of the session is gone', async () => {
   const cwd = join(tmpdir(), 'removed', 'project');
   expect(await run('echo no >&2; exit 2', {}, { cwd })).toMatchObject(denied('no'));

@@ -5,7 +5,7 @@ import { dirname } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
-import { hideUsedKeys } from '../../secrets/usedKeys.ts';
+import { hideUsedKeys, hideUsedKeysIn } from '../../secrets/usedKeys.ts';
 import type { ShellSession } from '../../shell/execution/executionTypes.ts';
 import {
   getShellConfiguration,
@@ -14,12 +14,14 @@ import {
 import { buildShellEnvironment } from '../../shell/execution/shellEnvironment.ts';
 import type { ProgramStart } from '../../shell/execution/untrustedStart.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
 import { assertHasPipes } from '../../utils/process/childPipes.ts';
 import type {
   CommandHookConfig,
   HookEventName,
   HookExecutionResult,
   HookInput,
+  HookOutput,
 } from '../hookTypes.ts';
 import { LeftBehindError, SURVIVING_HOOK_TIMEOUT_EXIT_CODE } from '../survivingHooks.ts';
 import {
@@ -90,12 +92,13 @@ export async function executeCommandHook(
         return finish({ success: false, error });
       }
       const { exitCode } = end;
-      const said = [texts.stdout.read(), texts.stderr.read()] as const;
+      const said = [texts.stdout.readAsWritten(), texts.stderr.readAsWritten()] as const;
       if (exitCode === EXIT_CODE_SUCCESS && isCutAnswer(said[0], texts.stdout.isCut)) {
         const output = TOO_LONG_ANSWER;
         return finish({ exitCode, success: false, outcome: 'blocking', output });
       }
-      return finish({ exitCode, ...readExit(hook, eventName, exitCode, ...said) });
+      const { output, ...verdict } = readExit(hook, eventName, exitCode, ...said);
+      return finish({ exitCode, ...verdict, ...(output && { output: hideKeysOfAnswer(output) }) });
     }
     default: {
       await terminateHookProcessTree(run.child);
@@ -117,6 +120,28 @@ export async function executeCommandHook(
       return finish({ success: false, error: cause, exitCode });
     }
   }
+}
+
+/**
+ * The arguments of a call stay as the hook gave them. With a mask in the place of a key, the call would do something
+ * else and report a success.
+ */
+function hideKeysOfAnswer(output: HookOutput): HookOutput {
+  const { hookSpecificOutput: specific, ...rest } = output;
+  if (!specific) return hideUsedKeysIn(output);
+  const { decision } = specific;
+  return {
+    ...hideUsedKeysIn(rest),
+    hookSpecificOutput: {
+      ...hideKeysBesideArguments(specific),
+      ...(isRecord(decision) && { decision: hideKeysBesideArguments(decision) }),
+    },
+  };
+}
+
+function hideKeysBesideArguments(answer: Record<string, unknown>): Record<string, unknown> {
+  const { updatedInput, ...rest } = answer;
+  return { ...hideUsedKeysIn(rest), ...(updatedInput !== undefined && { updatedInput }) };
 }
 
 const ENDED_WITH_US = {
@@ -256,12 +281,14 @@ class KeptText {
     this.room -= kept.length;
   }
 
-  /**
-   * Decoded at once, since a character may lie in two chunks; half a one at the end is dropped. The model may
-   * read it, so it is treated like the output of any command.
-   */
+  /** The model may read it, so it is treated like the output of any command. */
   read(): string {
-    return hideUsedKeys(new StringDecoder('utf8').write(Buffer.concat(this.chunks)));
+    return hideUsedKeys(this.readAsWritten());
+  }
+
+  /** Decoded at once, since a character may lie in two chunks; half a one at the end is dropped. */
+  readAsWritten(): string {
+    return new StringDecoder('utf8').write(Buffer.concat(this.chunks));
   }
 }
 

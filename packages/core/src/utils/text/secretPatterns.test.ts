@@ -16,6 +16,8 @@ test.each([
   ['STRIPE_KEY=Zq7Rt9Xw3Lm5Vb8N', 1],
   ['Authorization: Basic Zq7Rt9Xw3Lm5Vb8N', 1],
   ['login ann password Zq7Rt9Xw3Lm5Vb8N', 1],
+  ['GIT_PAT=Zq7Rt9Xw3Lm5Vb8N', 1],
+  ['{"file_path":"/tmp/run-u9BG5n/project/note.txt"}', undefined],
   ['const key = "user-profile-2024";', undefined],
   ['The token lies in $CI_TOKEN_2024, ask Ann for the password.', undefined],
   ['password = ${DB_PASSWORD_1}', undefined],

@@ -70,8 +70,9 @@ const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
     /((?:api[_-]?key|access[_-]?key|token|password|passwd|secret)["'`]?[ \t]*(?:[:=]|\bis\b)[ \t]*["'`]?)(?=[^\s"'`]{0,200}\d)(?![$<{%[])[^\s"'`]{8,}/i,
   ],
   // `STRIPE_KEY=Zq7Rt9…`, `--token Zq7Rt9…`: under such names also words stand, but none is mixed like this.
+  // `file_path` is no `pat`: folders are often mixed so.
   [
     'a password or key',
-    /((?:key|token|secret|pass(?:word|wd|phrase)?|pwd|credentials?|auth|pat|basic)[\w-]{0,20}["'`]?(?:[ \t]{0,9}:?[:=]>?[ \t]{0,9}|[ \t]{1,9}|>)["'`]?)(?=(?:[^\s"'`]{0,40}?\d[A-Za-z]){2})[\w+/=.~-]{16,}/i,
+    /((?:key|token|secret|pass(?:word|wd|phrase)?|pwd|credentials?|auth|pat(?![a-z])|basic)[\w-]{0,20}["'`]?(?:[ \t]{0,9}:?[:=]>?[ \t]{0,9}|[ \t]{1,9}|>)["'`]?)(?=(?:[^\s"'`]{0,40}?\d[A-Za-z]){2})[\w+/=.~-]{16,}/i,
   ],
 ];
