@@ -40,15 +40,35 @@ import {
   parsePRReference,
 } from './worktreeNames.ts';
 
+const LOCAL_FILES = ['-c', 'protocol.file.allow=always'];
+
 useTestHome();
 let home: TestHome;
 let service: GitWorktreeService;
 
-const createRepository = usePreparedHome(({ git, write }) => {
+function commitFirst({ git, write }: TestHome): void {
   write('a.txt', 'one\n');
   write('.gitignore', 'ignored\ndist\n');
   git('add', '.');
   git('commit', '--quiet', '-m', 'first');
+}
+
+const createRepository = usePreparedHome(commitFirst);
+
+/** With a library as a submodule, and a checkout that makes an ignored file. */
+const createWithLibrary = usePreparedHome(prepared => {
+  commitFirst(prepared);
+  const library = join(prepared.home, 'library');
+  prepared.git('clone', '--quiet', '.', library);
+  prepared.git(...LOCAL_FILES, 'submodule', '--quiet', 'add', library, 'lib');
+  prepared.git('config', '-f', '.gitmodules', 'submodule.lib.ignore', 'all');
+  prepared.git('commit', '--quiet', '-a', '-m', 'library');
+  // Commits that no branch has are no work of the agent's.
+  prepared.git('checkout', '--quiet', '--detach');
+  prepared.git('commit', '--quiet', '--allow-empty', '-m', 'detached');
+  prepared.write('.git/info/attributes', 'a.txt filter=seed\n');
+  const seed = 'mkdir -p ignored && echo x > ignored/seed && cat';
+  prepared.git('config', 'filter.seed.smudge', seed);
 });
 
 beforeEach(() => {
@@ -278,17 +298,8 @@ test.each([
 ] satisfies Array<[string, (path: string) => void, boolean]>)(
   'the worktree of an agent with %s',
   async (_what, work, stays) => {
-    const library = join(home.home, 'library');
-    execFileSync('git', ['clone', '--quiet', home.project, library], { env: home.env });
-    git(home.project, ...LOCAL_FILES, 'submodule', '--quiet', 'add', library, 'lib');
-    git(home.project, 'config', '-f', '.gitmodules', 'submodule.lib.ignore', 'all');
-    home.git('commit', '--quiet', '-a', '-m', 'library');
-    // Commits that no branch has are no work of the agent's.
-    home.git('checkout', '--quiet', '--detach');
-    home.git('commit', '--quiet', '--allow-empty', '-m', 'detached');
-    home.write('.git/info/attributes', 'a.txt filter=seed\n');
-    const seed = 'mkdir -p ignored && echo x > ignored/seed && cat';
-    home.git('config', 'filter.seed.smudge', seed);
+    home = createWithLibrary();
+    home.git('config', 'submodule.lib.url', join(home.home, 'library'));
     // Nobody was asked about the hooks.
     const hooked = join(home.home, 'hooked');
     for (const hook of ['post-checkout', 'post-index-change', 'reference-transaction']) {
@@ -347,8 +358,6 @@ test('of the worktrees that agents have left, those with nothing but old builds 
   expect(list()).toEqual(all.filter(name => name !== 'built'));
   expect(home.git('branch', '--list', 'worktree-built')).toBe('');
 });
-
-const LOCAL_FILES = ['-c', 'protocol.file.allow=always'];
 
 function fetchLibrary(path: string): void {
   git(path, ...LOCAL_FILES, 'submodule', '--quiet', 'update', '--init');
