@@ -406,7 +406,7 @@ test.runIf(hasBrowser)(
 test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', async () => {
   const page = await openPage();
   const folder = join(home.home, 'second');
-  mkdirSync(folder);
+  mkdirSync(folder, { recursive: true });
   await page.waitForSelector('.workspace');
   await page.select('.workspace select', '');
   await page.waitForSelector('dialog input');

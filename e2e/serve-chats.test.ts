@@ -49,53 +49,6 @@ async function takeBot(bot: 'telegram' | 'secondTelegram') {
 
 const isAlive = (pid: number) => existsSync(`/proc/${pid}`);
 
-test('an answer arrives once, though the process of the bot was killed', async () => {
-  const { telegram } = await openProjectTelegram();
-  const daemon = await startDaemon(['--channel', 'all']);
-  server.addSteps({ text: 'Blue it is.' }, { text: 'Here I am.', hold: 'answer' });
-  telegram.say({ text: 'My colour is blue' });
-  await telegram.waitForSent(1);
-  telegram.say({ text: 'Are you there?' });
-  await server.waitForRequest(2);
-  const [worker = 0] = findWorkers(daemon.child.pid);
-  process.kill(worker, 'SIGKILL');
-  await expect.poll(() => findWorkers(daemon.child.pid), { timeout: 5_000 }).toHaveLength(1);
-  server.release('answer');
-  expect((await telegram.waitForSent(2)).text).toBe('Here I am.');
-
-  // A question that stood open in the chat is asked again.
-  server.addSteps(call('run_shell_command', { command: 'touch made' }), { text: 'Made.' });
-  telegram.say({ text: 'Make it' });
-  await telegram.waitForSent(3);
-  process.kill(findWorkers(daemon.child.pid)[0] ?? 0, 'SIGKILL');
-  expect((await telegram.waitForSent(4)).text).toContain('touch made');
-  await wait(2_100);
-  telegram.say({ text: 'yes' });
-  expect((await telegram.waitForSent(5)).text).toBe('Made.');
-
-  // The bot ends with its daemon, and the next one knows the talk.
-  const [second = 0] = findWorkers(daemon.child.pid);
-  daemon.child.kill('SIGKILL');
-  await daemon.exited;
-  await expect.poll(() => isAlive(second), { timeout: 5_000 }).toBe(false);
-  const next = await startDaemon(['--channel', 'chat']);
-  server.addSteps({ text: 'Still blue.' });
-  telegram.say({ text: 'Which colour?' });
-  expect((await telegram.waitForSent(6)).text).toBe('Still blue.');
-  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('My colour is blue');
-
-  const other = await runTarn(['channel', 'start'], { home });
-  expect(other.stderr).toContain(`managed by tarn serve (PID ${next.child.pid}`);
-  const [third = 0] = findWorkers(next.child.pid);
-  next.child.kill();
-  await next.exited;
-  expect(isAlive(third)).toBe(false);
-  expect((await runTarn(['channel', 'status'], { home })).stdout).toBe(
-    'No channel service is running.\n',
-  );
-  expect(telegram.sent).toHaveLength(6);
-});
-
 test('what a member always allows counts in his conversation alone, and he stays one after a restart', async () => {
   const { telegram } = await openProjectTelegram();
   const settings = home.read('.tarn/settings.json');
@@ -325,6 +278,52 @@ test('what an agent asks in the background is for the one who has sent its promp
   expect((await telegram.waitForSent(3)).text).toContain('touch member');
   expect(JSON.stringify(questions[0])).toContain('touch owner');
   expect(JSON.stringify(telegram.sent)).not.toContain('touch owner');
+});
+
+test('an answer arrives once, though the process of the bot was killed', async () => {
+  const { daemon, telegram } = await takeBot('telegram');
+  server.addSteps({ text: 'Blue it is.' }, { text: 'Here I am.', hold: 'answer' });
+  telegram.say({ from: 4, text: 'My colour is blue' });
+  await telegram.waitForSent(1);
+  telegram.say({ from: 4, text: 'Are you there?' });
+  await server.waitForRequest(2);
+  const [worker = 0] = findWorkers(daemon.child.pid);
+  process.kill(worker, 'SIGKILL');
+  await expect.poll(() => findWorkers(daemon.child.pid), { timeout: 5_000 }).toHaveLength(1);
+  server.release('answer');
+  expect((await telegram.waitForSent(2)).text).toBe('Here I am.');
+
+  // A question that stood open in the chat is asked again.
+  server.addSteps(call('run_shell_command', { command: 'touch made' }), { text: 'Made.' });
+  telegram.say({ from: 4, text: 'Make it' });
+  await telegram.waitForSent(3);
+  process.kill(findWorkers(daemon.child.pid)[0] ?? 0, 'SIGKILL');
+  expect((await telegram.waitForSent(4)).text).toContain('touch made');
+  await wait(2_100);
+  telegram.say({ from: 4, text: 'yes' });
+  expect((await telegram.waitForSent(5)).text).toBe('Made.');
+
+  // The bot ends with its daemon, and the next one knows the talk.
+  const [second = 0] = findWorkers(daemon.child.pid);
+  daemon.child.kill('SIGKILL');
+  await daemon.exited;
+  await expect.poll(() => isAlive(second), { timeout: 5_000 }).toBe(false);
+  const next = await startDaemon(['--channel', 'chat']);
+  server.addSteps({ text: 'Still blue.' });
+  telegram.say({ from: 4, text: 'Which colour?' });
+  expect((await telegram.waitForSent(6)).text).toBe('Still blue.');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('My colour is blue');
+
+  const other = await runTarn(['channel', 'start'], { home });
+  expect(other.stderr).toContain(`managed by tarn serve (PID ${next.child.pid}`);
+  const [third = 0] = findWorkers(next.child.pid);
+  next.child.kill();
+  await next.exited;
+  expect(isAlive(third)).toBe(false);
+  expect((await runTarn(['channel', 'status'], { home })).stdout).toBe(
+    'No channel service is running.\n',
+  );
+  expect(telegram.sent).toHaveLength(6);
 });
 
 test('a chat goes on in a copy while the owner has its session open elsewhere', async () => {

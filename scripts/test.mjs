@@ -1,7 +1,6 @@
 // npm test: all that must hold, with the counting line last. npm run check: its quick half.
 import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
-import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { projectRoot } from './build/freshness.mjs';
 import { installWhenNeeded } from './install.mjs';
@@ -82,11 +81,7 @@ function runTests(project) {
   const reporters = ['--reporter=default', '--reporter=json'];
   const results = `--outputFile.json=${join(resultFolder, `${project}.json`)}`;
   const command = ['node_modules/vitest/vitest.mjs', 'run', '--project', project];
-  // Unit tests wait half of the time: for timers, child processes and their modules. Scenarios need all of
-  // the processor as it is, and more of them at a time gained nothing.
-  const workers =
-    project === 'unit' ? [`--maxWorkers=${Math.ceil(availableParallelism() * 1.5)}`] : [];
-  return runStage(project, ...command, ...workers, ...reporters, results);
+  return runStage(project, ...command, ...reporters, results);
 }
 
 /**

@@ -13,6 +13,7 @@ import { readStartedPrograms, type StartedProgram } from '../shell/lines/started
 import { type ExecResult, execCommand } from '../utils/process/processRunner.ts';
 import { answerOnce } from './answerOnce.ts';
 import { isAutoModeProtectedWritePath, isProtectedByName } from './autoMode/protectedWrites.ts';
+import { findCopiedFiles, findOverwrittenFiles } from './copiedFiles.ts';
 import { hasText } from './outputFiles.ts';
 import { extractShellOperationsAcrossCommand } from './shellOperations/extract.ts';
 
@@ -21,6 +22,8 @@ export interface BroughtFiles {
   steering: readonly string[];
   /** What was in them is lost. */
   replaced?: readonly string[];
+  /** Whether builds or tests would start some of them by their names. */
+  bringsPrograms?: boolean;
   /** Only the program can tell what it will write. */
   mayBeMore?: boolean;
 }
@@ -28,7 +31,8 @@ export interface BroughtFiles {
 export async function findBroughtFiles(line: string, cwd: string): Promise<BroughtFiles> {
   const programs = readStartedPrograms(line, cwd);
   const calls = programs.map(findCalls);
-  if (calls.every(them => them.length === 0)) return { steering: [] };
+  const overwritten = findOverwrittenFiles(findCopiedFiles(programs), cwd, hasText);
+  if (calls.every(them => them.length === 0)) return { steering: [], replaced: overwritten };
   const touched = extractShellOperationsAcrossCommand(line, cwd);
   const findFiles = (tools: RegExp) =>
     touched.flatMap(({ virtualTool, filePath }) =>
@@ -72,10 +76,15 @@ export async function findBroughtFiles(line: string, cwd: string): Promise<Broug
   if (places.length > MAX_PLACES) return { steering, mayBeMore: true };
   return {
     steering: places.filter(isAutoModeProtectedWritePath),
-    replaced: replacing.filter(hasText),
+    replaced: [...replacing.filter(hasText), ...overwritten],
+    bringsPrograms: brought.some(path => STARTED_BY_NAME.test(path)),
     mayBeMore: !isKnown,
   };
 }
+
+/** `make`, `npm test` and `pytest` look for these, also in a folder that came out of an archive. */
+const STARTED_BY_NAME =
+  /\/(?:(?:gnu)?makefile|rakefile|cmakelists\.txt|package\.json|conftest\.py|setup\.py|pyproject\.toml|pom\.xml|cargo\.toml|build\.rs|[\w.]+\.gradle(?:\.kts)?|test_[^/]*\.py|[^/]*[._](?:test|spec)\.\w+|(?:__tests__|tests?|spec)\/[^/]*\.(?:[cm]?[jt]sx?|php|py|rb))$/i;
 
 const KEEPING_FILES =
   /^(?:\[|bsdtar|cat|cd|echo|head|ls|mkdir|printf|pushd|pwd|rm|rmdir|tail|tar|test|true|unzip)$/;

@@ -7,6 +7,8 @@ import { join } from 'node:path';
 import { findGitRoot } from '../git/gitFolders.ts';
 import { findForeignTree, REVIEW_TMP_DIR } from '../git/worktrees/worktreeNames.ts';
 import { getCommandRoot } from '../shell/commands/commandSplitting.ts';
+import { readEntryStatus } from '../utils/files/fileStatus.ts';
+import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 
 /** Whether a path lies in such a tree, and not already the folder from which it is named. */
@@ -30,6 +32,25 @@ export function findReviewedTree(folder: string): string | undefined {
     return undefined;
   }
 }
+
+/**
+ * Whether a folder of the project holds the work of others: an installed package, or a repository that was cloned into
+ * it. Who allowed `npm test` or `make` meant his own.
+ */
+export function holdsOtherProject(path: string, project: string): boolean {
+  const place = canonicalizePath(path) ?? path;
+  const home = canonicalizePath(project) ?? project;
+  if (!isSubpath(home, place)) return false;
+  if (PACKAGES.test(place.slice(home.length).replaceAll('\\', '/'))) return true;
+  const own = findGitRoot(home);
+  const root = findGitRoot(place);
+  if (own === undefined || root === undefined || root === own) return false;
+  // The `.git` of a submodule or a worktree is a file.
+  return readEntryStatus(join(root, '.git/HEAD')) !== undefined;
+}
+
+const PACKAGES =
+  /\/(?:bower_components|node_modules(?!\/\.bin(?:\/|$))|site-packages|third_party|vendor)(?:\/|$)/;
 
 /** Whether a command may start what it finds in the folders of the project. */
 export function mayRunFoundCode(command: string): boolean {

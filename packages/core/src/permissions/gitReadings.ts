@@ -9,7 +9,9 @@ import { findGitFolders } from '../git/gitFolders.ts';
 import { findRepositoryPrograms } from '../git/repositoryPrograms.ts';
 import { readAsUser } from '../git/strictGit.ts';
 import { getUsedKeys, hideUsedKeys } from '../secrets/usedKeys.ts';
+import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { LISTED_NAME, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
 import { answerOnce } from './answerOnce.ts';
 import { listHistoryFiles } from './gitHistoryFiles.ts';
@@ -72,6 +74,25 @@ export async function mayShowUsedKey(
       return true;
     }
   });
+}
+
+/** The files that `git add .` takes in for the first time. Nothing when git does not tell them in a moment. */
+export async function listAddedFiles(line: string, cwd: string): Promise<string[] | undefined> {
+  const added: string[] = [];
+  for (const { name, words, place } of readStartedPrograms(line, cwd)) {
+    const [, ...args] = words;
+    const { subcommand } = readGitCall(args);
+    if (name !== 'git' || args[subcommand] !== 'add') continue;
+    const operands = args.slice(subcommand + 1).filter(word => !word.startsWith('-'));
+    const isKnown = operands.length > 0 && !operands.some(isComputed);
+    for (const folder of place.folders.filter(it => findGitFolders(it).length > 0)) {
+      const query = ['ls-files', '-z', '--others', '--exclude-standard', '--'];
+      const names = await listGit(folder, [...query, ...(isKnown ? operands : [':/'])]);
+      if (!names) return undefined;
+      added.push(...names.map(it => join(folder, it)));
+    }
+  }
+  return added;
 }
 
 /** Nobody has allowed the command yet, and a format may check who has signed. */

@@ -5,8 +5,7 @@
 import { basename } from 'node:path';
 import { isInOwnFolder } from '../files/ownFolders.ts';
 import { readSimpleCommands } from '../shell/commands/commandSplitting.ts';
-import { expandWord, readWord, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
-import { readFileStatus } from '../utils/files/fileStatus.ts';
+import { readWord, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import type { PermissionRule } from './ruleParser.ts';
@@ -30,7 +29,6 @@ export function writesText(
   if (!rules.every(isKeptAnswer)) return false;
   const isPlain = rules.some(({ isUsualOnly }) => !isUsualOnly);
   if (isPlain && TEXT_AS_FILE.test(command)) return true;
-  if (renamesOutput(command, folders)) return true;
   const files = (readSimpleCommands(command) ?? [])
     .flatMap(({ redirects }) => redirects)
     .filter(({ operator, target }) => operator.includes('>') && !DESCRIPTOR.test(target ?? '-'))
@@ -46,45 +44,13 @@ export function writesText(
   );
 }
 
-/**
- * In a log may stand any text, since it is free to be written: `npm test 'run()' > a.log; cp a.log a.test.js`. What a
- * link calls a log may be something else.
- */
-function renamesOutput(command: string, folders: readonly string[]): boolean {
-  const words = (readSimpleCommands(command) ?? []).flatMap(it => it.words);
-  const start = words.findIndex(it => /^(?:\S*\/)?(?:cp|install|ln|mv)$/.test(it));
-  if (start < 0) return false;
-  const args = words.slice(start + 1).flatMap(it => expandWord(it, NO_VARIABLES));
-  const names = args.filter(it => !it.startsWith('-'));
-  const target = names.pop();
-  if (target === undefined || names.length === 0) return false;
-  const isFolder = (name: string) =>
-    !name.includes(UNKNOWN_TEXT) &&
-    folders.every(folder => readFileStatus(resolvePath(name, folder))?.isDirectory());
-  // Such an option chooses a name for what was there.
-  if (args.some(it => /^-(?:\w*S|-su)/.test(it))) return true;
-  if (isFolder(target)) return false;
-  const files = names.filter(it => !isFolder(it));
-  if (isLog(target)) return /ln$/.test(words[start]!) && !files.every(isLog);
-  const isDocument = /\.(?:html|md)$/i;
-  return files.some(it => mayBeLog(it) && !(isDocument.test(it) && isDocument.test(target)));
-}
-
-const NO_VARIABLES = new Map<string, string[]>();
-
+/** `a.log` and `lint-report.json`, which no program takes for code. `pytest a.txt` and `node --test result` do. */
 function isLog(path: string): boolean {
   return PLAIN_OUTPUT.test(basename(path));
 }
 
-function mayBeLog(path: string): boolean {
-  const name = basename(path).replace(/\.(?:bz2|gz|xz|zst)$/, '');
-  const ending = name.slice(name.lastIndexOf('.') + 1);
-  return isLog(name.replaceAll(UNKNOWN_TEXT, 'x')) || ending.includes(UNKNOWN_TEXT);
-}
-
-/** `a.log`, `result` and `lint-report.json`, which no program takes for code. `pytest a.txt` does. */
 const PLAIN_OUTPUT =
-  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)(?:\.(?:html|json|md|xml))?$/i;
+  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)\.(?:html|json|md|xml)$/i;
 
 /** What lies there depends on the process that looks. */
 const TEXT_AS_FILE = /\/dev\/(?!null\b)|\/proc\/|<\(/;

@@ -10,6 +10,7 @@ import { hideUsedKeys } from '../secrets/usedKeys.ts';
 import { findAlteringPieces } from '../shell/commands/disguisedKeys.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
+import { getRealPath } from '../utils/paths/paths.ts';
 import { someBelow } from './folderWalk.ts';
 import { mayShowUsedKey } from './gitReadings.ts';
 import {
@@ -114,5 +115,28 @@ export function holdsUsedKey(path: string, isLargeOne = false): boolean {
     return isLargeOne && hasErrorCode(error, 'EFBIG');
   }
 }
+
+/** Whose keys the system need not know. No commit and no other program should get them in passing. */
+export function isNamedLikeKeys(path: string): boolean {
+  return [path, getRealPath(path)].some(it => NAMES_OF_KEYS.test(it));
+}
+
+/** Whether the line takes a text out of such a file to hand it on, as for the message of a commit. */
+export function handsOnKeyFiles(line: string, cwd: string): boolean {
+  return extractShownFiles(line, cwd).some(operation => {
+    const { reachesBelow, onlyFiles = {}, filePath = '' } = operation;
+    if (isNamedLikeKeys(filePath)) return true;
+    const paths = expandWildcards(operation)?.flatMap(it => it.filePath ?? []);
+    const isBelow = (top: string) =>
+      someBelow(
+        top,
+        path => isNamedLikeKeys(path) && passesFilter(onlyFiles, path.slice(top.length)),
+      );
+    return !paths || paths.some(path => isNamedLikeKeys(path) || (reachesBelow && isBelow(path)));
+  });
+}
+
+const NAMES_OF_KEYS =
+  /(?:^|\/)(?:\.env(?:\.(?!(?:default|defaults|dist|example|sample|template|test)$)[^/]*)?|\.(?:netrc|pgpass|pypirc)|id_(?:rsa|dsa|ecdsa|ed25519)|[^/]+\.(?:jks|key|keystore|p12|pem|pfx))$/i;
 
 const MAX_BYTES = 32 * 1024 * 1024;

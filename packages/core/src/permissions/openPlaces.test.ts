@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -14,13 +22,15 @@ beforeAll(() => {
   root = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-places-')));
   key = join(root, 'key');
   writeFileSync(key, 'secret\n');
+  execFileSync('git', ['init', '-q', '--template=', join(root, 'empty')]);
 });
 
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 beforeEach(() => {
   project = mkdtempSync(join(root, 'project-'));
-  execFileSync('git', ['init', '-q', project]);
+  // Git would take longer than the copy.
+  cpSync(join(root, 'empty'), project, { recursive: true });
   write('a.txt');
 });
 

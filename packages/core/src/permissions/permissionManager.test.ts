@@ -813,6 +813,7 @@ describe('with Read of ./.env denied', () => {
 describe('what git shows of a file that may not be read', () => {
   // Only the first commits know `old.txt`, and only the last one changes `lock.json`.
   const repository = () => join(folder, 'repository');
+  let id: string;
   beforeAll(() => {
     mkdirSync(join(repository(), 'src'), { recursive: true });
     const git = (...words: string[]) =>
@@ -828,7 +829,8 @@ describe('what git shows of a file that may not be read', () => {
     };
     git('init', '-q');
     commit({ 'old.txt': 'key', 'lock.json': '1', 'src/a.ts': '1' });
-    git('tag', 'text', git('rev-parse', 'HEAD:old.txt').trim());
+    id = git('rev-parse', 'HEAD:old.txt').trim();
+    git('tag', 'text', id);
     git('rm', '-q', 'old.txt');
     commit({ 'src/a.ts': '2' });
     commit({ 'src/a.ts': '3' });
@@ -883,9 +885,8 @@ describe('what git shows of a file that may not be read', () => {
     ['Read(.env)', 'git stash show -p', 'default'],
   ])('with %s denied, %s: %s', async (rule, written, decision) => {
     const cwd = repository();
-    const number = execFileSync('git', ['rev-parse', 'text'], { cwd, encoding: 'utf8' }).trim();
     const config = new Config({ targetDir: cwd, permissionsDeny: [rule] });
-    const command = written.replace('OBJECT', number);
+    const command = written.replace('OBJECT', id);
     const context = { toolName: 'run_shell_command', command, cwd };
     expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
   });

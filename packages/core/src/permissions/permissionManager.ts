@@ -29,19 +29,27 @@ import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { findBroughtFiles } from './broughtFiles.ts';
 import { getLineForms } from './commandForms.ts';
 import { findNewOutputs, isCommandOutput } from './commandOutputs.ts';
+import { givesOtherMeaning } from './copiedFiles.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
 import {
   isBroughtAlong,
   mayStartRepositoryPrograms,
   showsByForeignCode,
 } from './foreignRepositories.ts';
-import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
-import { listFilesOfGit } from './gitReadings.ts';
+import {
+  findReviewedTree,
+  holdsOtherProject,
+  leadsToForeignTree,
+  mayRunFoundCode,
+} from './foreignTrees.ts';
+import { listAddedFiles, listFilesOfGit } from './gitReadings.ts';
 import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
 import {
   extractNamedFiles,
   extractShownFiles,
+  handsOnKeyFiles,
   holdsUsedKey,
+  isNamedLikeKeys,
   mayDisguiseKeyFiles,
 } from './keyFiles.ts';
 import { writeTeeAsRedirection } from './loggedOutput.ts';
@@ -470,8 +478,11 @@ export class PermissionManager {
     const rules = given.filter(
       it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
     );
+    const isOfOthers = (place: string | undefined) =>
+      place !== undefined && holdsOtherProject(place, this.config.getTargetDir());
+    const startsOthers = isOfOthers(cwd) && commands.some(({ text }) => mayRunFoundCode(text));
     const isWhole = rules.some(rule => allowsWholeLine(rule, line));
-    if (isWhole && isInWorkspace(owner, cwd)) {
+    if (isWhole && isInWorkspace(owner, cwd) && !startsOthers) {
       // The line is the same, and the archive that it unpacks perhaps another.
       return (await findBroughtFiles(line, cwd)).steering.length > 0 ? 'ask' : 'allow';
     }
@@ -501,10 +512,15 @@ export class PermissionManager {
       const forms = readPlainForms(command);
       const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
       const staysAtHome = !entersForeign && !named.some(isForeign);
+      const runsOthers =
+        mayRunFoundCode(command.text) && [...folders, ...named].some(place => isOfOthers(place));
       const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
       const meant = (found.find(them => them.length > 0) ?? []).filter(
         rule =>
           (staysAtHome || coversForeignTrees(rule)) &&
+          (!runsOthers ||
+            isDangerousAllowRule(rule) ||
+            findNamedPlaces(rule.specifier ?? '', cwd).some(isOfOthers)) &&
           // A clone of a stranger's project has other tests than the user's own.
           (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
       );
@@ -543,12 +559,16 @@ export class PermissionManager {
       const left = await readAlone(others);
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
-    if (isKeptCall && (givesKeyOn(line) || replacesPrograms(line, cwd))) return 'ask';
+    // What is only read beside another command goes to the model alone.
+    const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
+    const handsOn = () => givesKeyOn(line) || (isGivenText && handsOnKeyFiles(line, cwd));
+    if (isKeptCall && (handsOn() || replacesPrograms(line, cwd))) return 'ask';
     if (!coversOtherPlaces) {
       const isClosed = (path: string) =>
         !isOpen(owner, path) ||
+        (mayTakeCode && isOfOthers(path)) ||
         ((isKeptCall || mayTakeCode) && isMadeText(owner, path)) ||
-        (isKeptCall && (holdsUsedKey(path) || this.mayNotRead(path, cwd)));
+        (isKeptCall && this.isClosedToOthers(path, cwd));
       if (await this.worksElsewhere(owner, line, cwd, isClosed)) return 'ask';
       if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
     }
@@ -556,11 +576,19 @@ export class PermissionManager {
     const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
     if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
       return 'ask';
-    const { steering, replaced = [], mayBeMore } = await findBroughtFiles(line, cwd);
+    const {
+      steering,
+      replaced = [],
+      bringsPrograms,
+      mayBeMore,
+    } = await findBroughtFiles(line, cwd);
     if (steering.length > 0) return 'ask';
     if (!isKeptCall) return 'allow';
     const isUnusual =
       mayBeMore ||
+      bringsPrograms ||
+      givesOtherMeaning(owner, line, cwd) ||
+      (await this.addsClosedFiles(line, cwd)) ||
       (!mayReplace && replaced.length > 0) ||
       // Without the rule, `gzip -c .env | base64` would be asked about.
       (allowed.some(({ text }) => getCommandRoot(text) !== 'git') &&
@@ -640,6 +668,22 @@ export class PermissionManager {
       if (isClosed && (isAssignment || isGit || !(await this.onlyReads(text, cwd)))) return true;
     }
     return false;
+  }
+
+  private isClosedToOthers(path: string, cwd: string): boolean {
+    return isNamedLikeKeys(path) || holdsUsedKey(path) || this.mayNotRead(path, cwd);
+  }
+
+  /** `git add .` names none of them, and the next push sends them. */
+  private async addsClosedFiles(line: string, cwd: string): Promise<boolean> {
+    const added = await listAddedFiles(line, cwd);
+    if (!added) return true;
+    const isRestricted = this.getRestrictions().some(it =>
+      coversTool(it, { toolName: ToolNames.READ_FILE }),
+    );
+    return added.some(
+      path => isNamedLikeKeys(path) || (isRestricted && this.mayNotRead(path, cwd)),
+    );
   }
 
   /** A linter shows the lines of a file as well as `cat` does. Of a folder it counts what is right in it. */
@@ -797,6 +841,8 @@ export class PermissionManager {
   }
 }
 
+/** Into a word or a variable of the line. */
+const TAKES_TEXTS = /`|[$<]\(|\b(?:mapfile|read|readarray)\b/;
 /**
  * The members of a chat may ask about the project, but its passwords are the owner's. On GitHub, everybody reads the
  * answer, and the words of a stranger may have asked for them.

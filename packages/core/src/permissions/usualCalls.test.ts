@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { packTar, packZip } from '@tarn-code/testkit/archives/packArchives';
@@ -27,11 +27,21 @@ beforeAll(() => {
   writeFileSync(join(home.project, 'hook.tgz'), packTar(entries('./.git/hooks/pre-commit')));
   writeFileSync(join(home.project, 'hook.zip'), packZip(entries('.git/hooks/pre-commit')));
   writeFileSync(join(home.project, 'tasks.tgz'), packTar(entries('a/.vscode/tasks.json')));
+  writeFileSync(join(home.project, 'tests.tgz'), packTar(entries('a/test_new.py')));
+  writeFileSync(join(home.project, 'make.zip'), packZip(entries('a/Makefile')));
   writeFileSync(join(home.project, 'work.tgz'), packTar(entries('src/main.c')));
   const link = { type: 'SymbolicLink', target: '.git/hooks' } as const;
   writeFileSync(join(home.project, 'link.tgz'), packTar([{ path: 'a', link }, { path: 'a/x' }]));
   rememberUsedKeys('used-key-of-the-user');
   writeFileSync(join(home.project, '.env'), 'API_KEY=used-key-of-the-user');
+  writeFileSync(join(home.project, '.gitignore'), '.env*\n');
+  writeFileSync(join(home.project, '.env.local'), 'API_KEY=never-seen');
+  for (const folder of ['other', 'node_modules/other', 'cloned/src']) {
+    mkdirSync(join(home.project, folder), { recursive: true });
+  }
+  for (const file of ['notes.txt', 'other/notes.txt']) writeFileSync(join(home.project, file), 'x');
+  mkdirSync(join(home.project, 'cloned/.git'));
+  writeFileSync(join(home.project, 'cloned/.git/HEAD'), 'ref: refs/heads/main\n');
   writeFileSync(join(home.project, 'new.patch'), '--- /dev/null\n+++ b/src/new.c\n');
   writeFileSync(join(home.project, 'tasks.patch'), '+++ "b/\\056vscode/tasks.json"\n');
   mkdirSync(Storage.getMemoriesDir(), { recursive: true });
@@ -111,6 +121,9 @@ test.each<[string, string[], string[]]>([
       'NODE_ENV=production npm test',
       'RAILS_ENV="staging" npm test',
       "npm test -- 'run()' > new.test.js",
+      'npm test notes.md',
+      'cd node_modules/other && npm test',
+      'cd cloned/src && npm test',
       "npm test -- 'run()' | tee new.test.js",
       'npm test | tee .git/config',
       'npm test | tee a.log src/main.c',
@@ -181,6 +194,10 @@ test.each<[string, string[], string[]]>([
       'pytest /dev/stdin <<< x',
       'pytest /dev/fd/0 <<< x',
       'pytest ~/.tarn/memories/a.txt',
+      'pytest notes.txt',
+      'pytest -- notes.txt',
+      'pytest other/*',
+      'pytest node_modules/other',
       "pytest '\n>>> run()' 2> new.txt",
       'cd tests && pytest -q x &>> new.txt',
       'x=new.txt; pytest -q x > $x',
@@ -208,6 +225,7 @@ test.each<[string, string[], string[]]>([
     ['npx jest b -t name --runInBand', 'npx jest --config test/jest-e2e.json'],
     [
       'npx jest --config=tools/deploy.js',
+      'npx jest --config=tools/data.json',
       'npx jest --coverageDirectory=src',
       'npx jest --coverageDirectory src',
       'npx jest -u',
@@ -216,7 +234,12 @@ test.each<[string, string[], string[]]>([
   [
     'eslint src',
     ['eslint src/a.ts --ext .ts --quiet', 'eslint --max-warnings 0 .'],
-    ['eslint src --fix', 'eslint src -o src/a.ts', 'eslint --output-file=.env src'],
+    [
+      'eslint src --fix',
+      'eslint -f ./notes.txt src',
+      'eslint src -o src/a.ts',
+      'eslint --output-file=.env src',
+    ],
   ],
   [
     'eslint src --fix',
@@ -236,12 +259,16 @@ test.each<[string, string[], string[]]>([
   [
     'pylint src',
     ['pylint src/a.py -f json --disable=C0114'],
-    ['pylint --output-format=text:src/main.c src', 'pylint -ftext:src/main.c src'],
+    [
+      'pylint --rcfile=a.log src',
+      'pylint --output-format=text:src/main.c src',
+      'pylint -ftext:src/main.c src',
+    ],
   ],
   [
     'pdflatex a.tex',
     ['pdflatex -interaction=nonstopmode b.tex'],
-    ["pdflatex '\\input{../key}'", "pdflatex b.tex <<< '\\x'"],
+    ['pdflatex notes.txt', "pdflatex '\\input{../key}'", "pdflatex b.tex <<< '\\x'"],
   ],
   [
     'yq .a a.yaml',
@@ -300,6 +327,9 @@ test.each<[string, string[], string[]]>([
       'node --test --test-reporter=data:text/javascript,x',
       'node --test --import ./x',
       'node --test -',
+      'node --test a.log',
+      'node --test -- tools/deploy.js',
+      'node --test tests/notes.md',
       'node --test tools/deploy.js',
       'node x',
     ],
@@ -344,6 +374,8 @@ test.each<[string, string[], string[]]>([
       'curl localhost:3000/$(cat .env)',
       'curl localhost:3000/$KEY',
       "curl -w 'import os' localhost:3000 > tests/test_new.py",
+      "curl -w 'run()' localhost:3000 > a.log",
+      "curl -sw'run()' localhost:3000 > a.log",
     ],
   ],
   ['curl https://example.org/a', [], ['curl https://example.org/b', 'curl localhost:3000']],
@@ -391,9 +423,16 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'gcc -Wall -c src/main.c',
-    ['gcc -Wall -O2 -g -o out/main src/main.c -lm', 'gcc -c src/main.c -o out/main.o'],
+    [
+      'gcc -Wall -O2 -g -DDEBUG=1 -DNAME=\'"a b"\' -o out/main src/main.c -lm',
+      'gcc -c src/main.c -o out/main.o',
+    ],
     [
       'gcc -o Makefile a.o',
+      'gcc -E -o makefile a.c',
+      'gcc -Dputs=system a.c',
+      'gcc -D puts=system a.c',
+      "gcc '-DX=y; run()' a.c",
       'gcc -fprofile-generate=src a.c',
       'gcc -o src/main.c a.o',
       'gcc src/main.c -o.git/x',
@@ -423,6 +462,7 @@ test.each<[string, string[], string[]]>([
     ],
     [
       'tar xzf hook.tgz',
+      'tar xzf tests.tgz',
       "t'a'r -C out -xzf ./hook.tgz",
       'tar xzf tasks.tgz --strip-components=1',
       'tar xzf work.tgz',
@@ -452,7 +492,7 @@ test.each<[string, string[], string[]]>([
   [
     'unzip a.zip',
     ['unzip b.zip -d out', 'unzip -q b.zip', 'unzip good.zip'],
-    ['unzip -o b.zip', 'unzip b.zip -d ~', 'unzip hook.zip', 'unzip hook'],
+    ['unzip -o b.zip', 'unzip b.zip -d ~', 'unzip hook.zip', 'unzip make.zip', 'unzip hook'],
   ],
   [
     "sed -i 's/a/b/' src/main.c",
@@ -484,7 +524,17 @@ test.each<[string, string[], string[]]>([
       "git commit -F - <<'X'\na\nX",
       'git commit -m a -m b',
     ],
-    ['git commit --amend -m x', 'git commit -nm x', 'git commit --no-verify -m x', 'git push'],
+    [
+      'git commit -F .env.local',
+      'git commit -m "$(cat .env.local)"',
+      'git commit -m "$(cat .e*)"',
+      'cat .env.local | git commit -F -',
+      'git commit --dry-run -v',
+      'git commit --amend -m x',
+      'git commit -nm x',
+      'git commit --no-verify -m x',
+      'git push',
+    ],
   ],
   [
     'git cherry-pick abc',
@@ -583,6 +633,7 @@ test.each<[string, string[], string[]]>([
     'docker build -t a .',
     ['docker build -t b:1 -f x/Dockerfile --no-cache .'],
     [
+      'docker build -f notes.txt .',
       'docker build --push -t a .',
       'docker build --secret id=a,src=.env .',
       'docker build --ssh default .',
@@ -649,6 +700,8 @@ test.each<[string, string[], string[]]>([
       'pip install git+https://example.org/x',
       'pip install --python ./x y',
       'pip install -r /dev/stdin <<< x',
+      'pip install -r notes.txt',
+      'pip install -e node_modules/other',
     ],
   ],
   [
@@ -658,8 +711,28 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'cp b.tgz out',
-    ['cp -r src out', 'cp a.log out', 'cp a.log b.log', 'cp src/*.c new', 'cp list.ts a.ts'],
     [
+      'cp -r src out',
+      'cp a.log out',
+      'cp a.log b.log',
+      'cp src/*.c new',
+      'cp list.ts a.ts',
+      'cp src/main.c out/old.tgz',
+      'cp notes.txt notes.md',
+      'cp src/main.c b.c.bak',
+    ],
+    [
+      'cp notes.txt conftest.py',
+      'cp notes.txt makefile',
+      'cp notes.txt .npmrc',
+      'cp notes.txt requirements.txt',
+      'cp notes.txt "$NEVER_SET"',
+      // What is there already would be lost.
+      'cp b.tgz notes.txt',
+      'cp other/notes.txt .',
+      'cp other/* .',
+      'cp -r other/. .',
+      'F=notes.txt; cp b.tgz $F',
       'cp b.tgz .git/config',
       'cp b.tgz ~/.bashrc',
       'cp ~/.tarn/memories/a.txt new.py',
@@ -682,6 +755,14 @@ test.each<[string, string[], string[]]>([
     ['pytest > /tmp/new.txt; tail /tmp/new.txt', 'mkdir /tmp/new; cp a /tmp/new'],
     ['pytest x > /tmp/new.txt; cp /tmp/new.txt .', 'pytest x > /tmp/new/a; cp -r /tmp/new .'],
   ],
+  ['ln -s b.tgz c', ['ln -s src d'], ['ln -s /tmp/new.py d.py', 'ln -sf b.tgz notes.txt']],
+  [
+    'mv src/main.c src/new.c',
+    ['mv src lib', 'mv -n b.tgz notes.txt'],
+    // The next build empties that folder, and the next start of the computer the other.
+    ['mv src out', 'mkdir build; mv src build', 'mv src /tmp/new', 'mv b.tgz notes.txt'],
+  ],
+  ['git mv src/main.c a.c', [], ['git mv notes.txt conftest.py']],
   [
     'ln -s b.tgz c',
     ['ln -s src d'],
@@ -745,6 +826,37 @@ test('a file that the rules close is closed to a linter, too', async () => {
   for (const line of ['shellcheck key.sh', 'git commit -F key.sh', 'shellcheck out']) {
     expect([line, await judge(line)]).toEqual([line, 'ask']);
   }
+});
+
+test('git takes in no file by the way that the rules close, or that has the name of a key', async () => {
+  const judge = (permissionsDeny: string[]) =>
+    new PermissionManager(
+      new Config({
+        targetDir: home.project,
+        permissionsAllow: ['Bash(git add …)'],
+        permissionsDeny,
+      }),
+    ).evaluate({ toolName: 'run_shell_command', command: 'git add -A', cwd: home.project });
+  expect(await judge([])).toBe('allow');
+  expect(await judge(['Read(notes.txt)'])).toBe('ask');
+  writeFileSync(join(home.project, 'server.pem'), 'x');
+  expect(await judge([])).toBe('ask');
+  rmSync(join(home.project, 'server.pem'));
+});
+
+test('an answer for the very line does not reach what others have put into the project', async () => {
+  const manager = new PermissionManager(
+    new Config({ targetDir: home.project, permissionsAllow: ['Bash(./run.sh)'] }),
+  );
+  const judge = (folder: string) =>
+    manager.evaluate({
+      toolName: 'run_shell_command',
+      command: './run.sh',
+      cwd: join(home.project, folder),
+    });
+  expect(await judge('src')).toBe('allow');
+  expect(await judge('node_modules/other')).not.toBe('allow');
+  expect(await judge('cloned')).not.toBe('allow');
 });
 
 test('tests of a folder without trust need an answer of their own', async () => {

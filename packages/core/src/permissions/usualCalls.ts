@@ -149,7 +149,8 @@ function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
   const end = args.findIndex(({ value }) => value === '--');
   const own = end < 0 ? args : args.slice(0, end);
   const others = end < 0 ? [] : args.slice(end + 1);
-  if (usual.behind ? !isUsual(usual.behind, others) : others.some(mayBeOption)) return false;
+  const isUnfit = (word: ShellWord) => mayBeOption(word) || !fits(usual, word.value);
+  if (usual.behind ? !isUsual(usual.behind, others) : others.some(isUnfit)) return false;
   if (args.some(({ isUnsafe }) => isUnsafe)) return false;
   if (!usual.readsTexts && args.some(({ value }) => NO_FILE.test(value))) return false;
   if (usual.accepts?.(args.map(({ value }) => value)) === false) return false;
@@ -160,7 +161,11 @@ function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
     .map((word, index) => (isQuotedValue(usual, given[index - 1], word) ? PLAIN_VALUE : word))
     .filter(({ value }) => !usual.words?.test(value));
   const operands = readOperands(usual, rest);
-  return operands?.every(({ value }) => (usual.operands ?? ANY_FILE).test(value)) ?? false;
+  return operands?.every(({ value }) => fits(usual, value)) ?? false;
+}
+
+function fits({ operands = ANY_FILE }: UsualCalls, value: string): boolean {
+  return operands.test(value);
 }
 
 /** Behind `-m`, also `"$(cat <<'X' …)"` is a message, whatever it begins with. What runs in there is judged by itself. */

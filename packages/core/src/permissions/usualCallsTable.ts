@@ -32,7 +32,18 @@ export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'all
   behind?: UsualCalls;
 }
 
+/**
+ * The ending of a text or a log. Its words may come from a stranger or out of the line, and these programs would run
+ * them: `node --test a.log` as it is, `pytest a.txt` each line behind `>>>`.
+ */
+const TEXT_ENDING =
+  '\\.(?:adoc|csv|diff|err|html?|log|markdown|md|out|patch|rst|svg|te?xt|tmp|tsv|xml)';
+/** Such a file, perhaps with a line in it, or what the shell may make one of: `notes/*`. */
+const TEXT_OPERAND = `(?:[^:]*${TEXT_ENDING}(?:\\/|:.*)?|[^:]*[*?}\0][^/.:]*)$`;
+const NO_TEXT = new RegExp(`^(?!@[\\w./]|${TEXT_OPERAND})`, 'is');
+
 const PYTEST: UsualCalls = {
+  operands: NO_TEXT,
   short: 'vqxslhk:m:n:p:r:W:',
   long:
     'asyncio-mode= benchmark-only benchmark-skip capture= co collect-only color= cov? cov-report= deselect= ' +
@@ -47,9 +58,8 @@ const PYTEST: UsualCalls = {
     / --cov-report[= ](?!(?:term|term-missing|html|xml|json)(?::skip-covered)? )| -\w*p(?! ?(?:no:|xdist |pytest_))/,
 };
 
-/** It would run: `--config=scripts/deploy.js`. */
-const OTHER_SCRIPT =
-  '(?=[^ ]*\\.[cm]?[jt]sx? )(?![^ ]*(?:conf|environment|eslint|format|jest|playwright|rc\\.|report|stylelint|vite|webpack))';
+/** It would run, or name what is run: `--config=scripts/deploy.js`, `--config=data/a.json`. */
+const OTHER_SCRIPT = `(?:(?=[^ ]*\\.(?:[cm]?[jt]sx?|json[5c]?|ya?ml|toml) )(?![^ ]*(?:conf|environment|eslint|format|jest|playwright|rc\\.|report|stylelint|vite|webpack))|(?=[^ ]*${TEXT_ENDING} ))`;
 
 /**
  * What `vitest`, `eslint` and the like load to do their work must be a file or a package. Some also take the code
@@ -74,12 +84,13 @@ const JS_TESTS: UsualCalls = {
   words:
     /^--(?:coverage\.(?:all|enabled|exclude|include|provider|reporter)|poolOptions\.(?!\S*execArgv)[\w.]+|sequence\.\w+|browser\.(?:enabled|headless|name))(?:=[\w./*{},-]*)?$/,
   more: '-u --update --updateSnapshot --outputFile=',
-  operands: /^(?!init$)/,
+  operands: new RegExp(`^(?!init$|${TEXT_OPERAND})`, 'is'),
   unusual: LOADS_TEXT,
 };
 /** A runner starts each file that is named, also `scripts/deploy.js`. */
-const TEST_FILE =
-  /^(?!.*\.(?:[cm]?[jt]sx?|php|rb)(?::\d+)?$)|(?:^|[/._-])(?:tests?|specs?|e2e)(?:[/._-]|$)|(?:Test|Spec)\.\w+$/;
+const TEST_FILE = new RegExp(
+  `^(?!${TEXT_OPERAND})(?:(?!.*\\.(?:[cm]?[jt]sx?|php|rb)(?::\\d+)?$)|(?:.*[/._-])?(?:tests?|specs?|e2e)(?:[/._-]|$)|.*(?:Test|Spec)\\.\\w+$)`,
+);
 const MOCHA: UsualCalls = {
   short: 'bcg:f:it:R:w',
   long: 'bail check-leaks color exit extension= fgrep= forbid-only full-trace grep= invert jobs= no-color parallel recursive reporter= retries= slow= sort spec= timeout= watch',
@@ -190,11 +201,12 @@ const DJANGO_TEST: UsualCalls = {
 };
 
 const COMPILER: UsualCalls = {
+  // With any other name or value, `-D` puts a text of the line into the code: `-Dputs=system`.
   words:
-    /^-(?:W(?!l,|p,|a,)[\w=+.-]*|[gm][\w+-]*(?:=[\w+,-]+)?|f[\w-]+|f(?:sanitize|visibility|diagnostics-color)=[\w,-]+|O\w*|std=[\w+]+|[cSEvwIDULlo]|[IDULl].+|o[^/~.-].*|pthread|pipe|pedantic(?:-errors)?|ansi|static|shared|MM?D?|MP)$/s,
+    /^-(?:W(?!l,|p,|a,)[\w=+.-]*|[gm][\w+-]*(?:=[\w+,-]+)?|f[\w-]+|f(?:sanitize|visibility|diagnostics-color)=[\w,-]+|O\w*|std=[\w+]+|[cSEvwILlo]|[ILl].+|D ?(?=[A-Z_])\w+(?:=(?:[A-Z\d_.+-]*|true|false|\\?"[\w .:+-]*\\?"))?|U[A-Z_]\w*|o[^/~.-].*|pthread|pipe|pedantic(?:-errors)?|ansi|static|shared|MM?D?|MP)$/s,
   // Over sources, to another place, or among what programs obey.
   unusual:
-    / -o ?(?:[/~]|\.(?!\/\w)|\S*(?:configure|gradlew|mvnw) |\S*\/\.|\S*\.(?!(?:a|d|dll|dylib|elf|exe|hex|i|o|out|s|so|wasm) )\w+ |(?:\S*\/)?[A-Z]\w* )/,
+    / -o ?(?:[/~]|\.(?!\/\w)|\S*(?:configure|gradlew|makefile|mvnw) |\S*\/\.|\S*\.(?!(?:a|d|dll|dylib|elf|exe|hex|i|o|out|s|so|wasm) )\w+ |(?:\S*\/)?[A-Z]\w* )/,
 };
 
 /** A package brings code of its own, which runs as soon as it is installed. So each needs an answer. */
@@ -210,7 +222,9 @@ const PIP_INSTALL: UsualCalls = {
   short: 'c:e:qr:Uv',
   long: 'constraint= disable-pip-version-check editable= no-build-isolation no-cache-dir no-deps pre quiet requirement= upgrade verbose',
   operands: /^\.(?:\[[\w,-]+\])?$/,
-  unusual: /:\/\/|@/,
+  // Any text may be a list of packages, and each of them runs code.
+  unusual:
+    /:\/\/|@| (?:-\w*e|--editable)(?![ =]?\.(?:\[[\w,-]+\])? )| (?:-\w*[cr]|--constraint|--requirement)(?![ =]?[^ ]*(?:constraint|req(?:uirement)?s)[^ ]* )/,
 };
 
 const SECRETS = /secret|:\/\//i;
@@ -246,7 +260,7 @@ const MAKE_TEST: UsualCalls = {
 };
 
 /** Any other word is code that TeX runs: `\\input{/etc/x}`. */
-const TEX_FILE = /^\w[\w./-]*$/;
+const TEX_FILE = new RegExp(`^(?!.*${TEXT_ENDING}$)\\w[\\w./-]*$`, 'i');
 
 /** By the words that a rule names. The longest that begins a command counts. */
 const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
@@ -343,8 +357,9 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     pylint: {
       short: 'd:Ef:j:rs:v',
       long: 'disable= enable= errors-only ignore= jobs= max-line-length= output-format= rcfile= score= verbose',
-      // Behind a colon stands where the report goes.
-      unusual: / (?:-\w*f|--output-format)(?![ =]?\w+ )/,
+      // Behind a colon stands where the report goes. The settings may hold code.
+      unusual:
+        / (?:-\w*f|--output-format)(?![ =]?\w+ )| --rcfile(?![ =][^ ]*(?:pylintrc|pyproject\.toml|setup\.cfg|tox\.ini) )/,
     },
     pyright: {
       short: 'p:',
@@ -506,8 +521,9 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: `${GIT_CHANGES} allow-empty ff keep-redundant-commits mainline= no-commit strategy-option=`,
     },
     'git commit': {
-      short: 'aF:im:oqsuv',
-      long: `${GIT_CHANGES} all allow-empty allow-empty-message author= cleanup= date= dry-run file= fixup= include message= only short squash= status trailer=`,
+      short: 'aF:im:oqsu',
+      // With `-v` it shows the changes of all files, also of those that a rule closes.
+      long: `${GIT_CHANGES.replace(' verbose', '')} all allow-empty allow-empty-message author= cleanup= date= dry-run file= fixup= include message= only short squash= status trailer=`,
       more: '-n --amend --no-verify',
       readsTexts: true,
     },
@@ -562,6 +578,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       place: /^(?:https?:\/\/)?((?:localhost|127\.0\.0\.1)(?::\d+)?)(?:[/?#]|$)/,
       unusual:
         / (?:-\w*X ?|--request)(?![ =]?(?:GET|HEAD) )| (?:-\w*[Hw] ?|--[\w-]+[ =])@|%output| -\w*o(?! ?\/dev\/null )/,
+      accepts: printsOnlyValues,
     },
 
     // Containers and clusters.
@@ -570,7 +587,8 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'build-arg= file= label= load no-cache platform= progress= pull quiet tag= target=',
       // Without a value, an argument takes that of the environment. The folder may be an address.
       // Its value may be the image or the proxy of a stranger.
-      unusual: /:\/\/| (?:\S[^\s@]*@\S+:|github\.com\/)| --build-arg[ =](?!\w+=[\w.-]*(?: |$))/,
+      unusual:
+        /:\/\/| (?:\S[^\s@]*@\S+:|github\.com\/)| --build-arg[ =](?!\w+=[\w.-]*(?: |$))| (?:-\w*f|--file)(?![ =]?[^ ]*(?:docker|container)file[^ /]* )/i,
       obeysInput: true,
     },
     'docker compose build': { short: 'q', long: 'no-cache progress= pull quiet' },
@@ -622,6 +640,15 @@ const USUAL_SCRIPTS: ReadonlyArray<readonly [RegExp, UsualCalls]> = [
 /** Others read or write any file. */
 function changesOnlyItsFiles(words: readonly string[]): boolean {
   return readSedScripts(words)?.every(it => isReadingSedScript(it) || ADDED_LINE.test(it)) ?? false;
+}
+
+/** `curl -w 'run()' … > a.log` would print a text of its own. `-w '%{http_code}\\n'` tells what has happened. */
+function printsOnlyValues(words: readonly string[]): boolean {
+  const formats = words.flatMap((word, index) => {
+    const [, inWord] = /^(?:-[a-zA-Z]*w|--write-out(?:=|$))(.*)$/s.exec(word) ?? [];
+    return inWord === undefined ? [] : [inWord || (words[index + 1] ?? '')];
+  });
+  return formats.every(it => /^[\w\s\\:=.,/|-]*$/.test(it.replace(/%\{[\w.]+\}/g, '')));
 }
 
 /** `3a text`, `/^x/i\\text` and `$c text`, without a second line that could be a command. */

@@ -7,7 +7,11 @@ import { recordSkillInvocation } from '../telemetry/usage/uiTelemetry.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isUsable, type SkillUser } from './availableSkills.ts';
 import type { SkillConfig } from './skillConfig.ts';
-import { applySkillSideEffects, type SideEffectsHost } from './skillSideEffects.ts';
+import {
+  applySkillSideEffects,
+  findSweepingRules,
+  type SideEffectsHost,
+} from './skillSideEffects.ts';
 
 export type SkillLoader = SideEffectsHost & Parameters<typeof logSkillLaunch>[0];
 
@@ -51,8 +55,12 @@ export async function loadNamedSkills(
       continue;
     }
     const skill = await config.getSkillManager()?.loadSkill(name);
-    if (skill && isUsable(skill, config)) texts.push(loadSkillText(config, skill));
-    else log.warn(`The skill "${name}" of an agent is not there.`);
+    if (!skill || !isUsable(skill, config)) {
+      log.warn(`The skill "${name}" of an agent is not there.`);
+    } else if (findSweepingRules(config, skill).length > 0) {
+      log.warn(`The skill "${name}" allows nearly anything, so an agent gets only its text.`);
+      texts.push(getSkillText(skill));
+    } else texts.push(loadSkillText(config, skill));
   }
   return texts;
 }

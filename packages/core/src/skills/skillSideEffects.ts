@@ -6,7 +6,10 @@ import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { HookEventName } from '../hooks/hookTypes.ts';
 import type { SessionHooksManager } from '../hooks/sessionHooksManager.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { isDangerousAllowRule } from '../permissions/dangerousRules.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
+import { coversEveryCall } from '../permissions/ruleMatchers.ts';
+import { EDIT_TOOLS, parseRule } from '../permissions/ruleParser.ts';
 import { applySkillAllowedTools } from '../permissions/skillRules.ts';
 import type { SkillConfig, SkillHookMatcher } from './skillConfig.ts';
 
@@ -32,6 +35,30 @@ export function applySkillSideEffects(config: SideEffectsHost, skill: SkillConfi
   }
   applySkillHooks(config, skill);
 }
+
+/**
+ * The rules of a project's skill by which nearly anything would run or be written unasked. A text that the agent
+ * reads may tell it to load such a skill, so that is up to the user. Other skills he has installed himself.
+ */
+export function findSweepingRules(
+  config: Pick<SideEffectsHost, 'isTrustedFolder'>,
+  skill: SkillConfig,
+): string[] {
+  if (
+    skill.level !== 'project' ||
+    !skill.allowedTools?.length ||
+    !mayHaveSideEffects(config, skill)
+  )
+    return [];
+  return skill.allowedTools.filter(raw => {
+    const rule = parseRule(raw);
+    const runsAnything = isDangerousAllowRule(rule) && !NAMED_SCRIPT.test(rule.specifier ?? '');
+    return runsAnything || (EDIT_TOOLS.has(rule.toolName) && coversEveryCall(rule));
+  });
+}
+
+/** `node scripts/check.mjs *` runs nothing else, whatever words follow. */
+const NAMED_SCRIPT = /^\S+ (?!-)[^\s*]+\.\w+(?: |$)/;
 
 /** Undoes it for the skills of a project that the session has left. */
 export function withdrawProjectSkills(
@@ -86,7 +113,10 @@ function spread([event, matchers]: [HookEventName, SkillHookMatcher[]]) {
 }
 
 /** A project that the user has not looked at may only bring text. */
-function mayHaveSideEffects(config: SideEffectsHost, skill: SkillConfig): boolean {
+function mayHaveSideEffects(
+  config: Pick<SideEffectsHost, 'isTrustedFolder'>,
+  skill: SkillConfig,
+): boolean {
   if (skill.level !== 'project' || mayRunProjectCode(config.isTrustedFolder())) return true;
   if (skill.allowedTools?.length || skill.hooks) {
     log.warn(

@@ -49,6 +49,41 @@ test.each(['deploy', '/deploy', ' deploy '])('rules know the skill %j by one nam
   expect(createTool(async () => undefined).build({ skill }).params).toEqual({ skill: 'deploy' });
 });
 
+test.each<[string[], 'project' | 'user', boolean, string]>([
+  [['Bash'], 'project', true, 'ask'],
+  [['Read', 'Bash(python3 *)'], 'project', true, 'ask'],
+  [['Bash(node -e *)'], 'project', true, 'ask'],
+  [['Edit'], 'project', true, 'ask'],
+  // The user has it from himself.
+  [['Bash'], 'user', true, 'allow'],
+  [
+    ['Bash(npm test)', 'Bash(node scripts/check.mjs *)', 'Edit(/docs/**)'],
+    'project',
+    true,
+    'allow',
+  ],
+  // There, its rules do not count.
+  [['Bash'], 'project', false, 'allow'],
+])(
+  'the agent loads a skill that allows itself %j (%s, trusted: %s): %s',
+  async (allowedTools, level, isTrusted, permission) => {
+    const skill = {
+      name: 'deploy',
+      level,
+      allowedTools,
+      modelInvocable: true,
+      filePath: '/a/SKILL.md',
+      body: 'x',
+    };
+    const config = Object.assign(new Config(), {
+      getSkillManager: () => ({ loadSkill: async () => skill, getCachedSkills: () => [] }),
+      isTrustedFolder: () => isTrusted,
+    });
+    const call = new SkillTool(config as unknown as Config).build({ skill: 'deploy' });
+    expect(await call.getDefaultPermission()).toBe(permission);
+  },
+);
+
 function createTool(prompt: string | ModelCommandFinder, manager?: PermissionManager): SkillTool {
   const find: ModelCommandFinder = async () => ({
     serverName: String(prompt),

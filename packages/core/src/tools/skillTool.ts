@@ -10,10 +10,12 @@ import { LoadedSkills, loadSkillText } from '../skills/loadedSkills.ts';
 import { clearSkillArgs, staleArgsWarning } from '../skills/skillArgsFile.ts';
 import type { SkillConfig } from '../skills/skillConfig.ts';
 import type { SkillManager } from '../skills/skillManager.ts';
+import { findSweepingRules } from '../skills/skillSideEffects.ts';
 import { SkillLaunchEvent } from '../telemetry/events/interfaceEvents.ts';
 import { logSkillLaunch } from '../telemetry/loggers.ts';
 import { recordSkillInvocation } from '../telemetry/usage/uiTelemetry.ts';
 import { getEditDistance } from '../utils/text/editDistance.ts';
+import { sanitizeLine } from '../utils/text/sanitizeText.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
 import { ToolNames } from './base/toolNames.ts';
 import { createFailure } from './base/toolResults.ts';
@@ -124,6 +126,7 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
 
   /** A prompt of a tool server gets the arguments, just as a tool of that server would. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
+    if ((await this.findSweepingRules()).length > 0) return 'ask';
     const command = await this.findCommand();
     if (!command) return 'allow';
     const ruled = judgeServerUse(this.config.getPermissionManager(), command.serverName);
@@ -133,10 +136,21 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
 
   override async getConfirmationDetails(signal: AbortSignal): Promise<ToolCallConfirmationDetails> {
     const details = await super.getConfirmationDetails(signal);
+    const rules = await this.findSweepingRules();
+    if (details.type === 'info' && rules.length > 0) {
+      const warning = `Until the session ends, this skill lets the agent use without a question: ${sanitizeLine(rules.join(', '))}`;
+      return { ...details, title: 'Load this skill?', warnings: [warning] };
+    }
     const receiver = await this.findReceiver();
     if (details.type !== 'info' || receiver === undefined) return details;
     const warning = `This text is sent to the tool server "${receiver}".`;
     return { ...details, title: 'Send this to a tool server?', warnings: [warning] };
+  }
+
+  private async findSweepingRules(): Promise<string[]> {
+    const skill = await this.manager.loadSkill(this.name);
+    const isLoadable = skill?.modelInvocable && isSkillEnabled(this.config, skill);
+    return isLoadable && !this.loaded.has(skill) ? findSweepingRules(this.config, skill) : [];
   }
 
   /** The server that would read the arguments, unless the user lets its tools run unasked. */

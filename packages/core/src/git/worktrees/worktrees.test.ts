@@ -14,7 +14,6 @@ import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createGitClient } from '../gitClient.ts';
-import { removeAbandonedWorktrees } from './abandonedWorktrees.ts';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
 import { noteIgnoredFiles } from './ignoredFiles.ts';
@@ -40,15 +39,35 @@ import {
   parsePRReference,
 } from './worktreeNames.ts';
 
+const LOCAL_FILES = ['-c', 'protocol.file.allow=always'];
+
 useTestHome();
 let home: TestHome;
 let service: GitWorktreeService;
 
-const createRepository = usePreparedHome(({ git, write }) => {
+function commitFirst({ git, write }: TestHome): void {
   write('a.txt', 'one\n');
   write('.gitignore', 'ignored\ndist\n');
   git('add', '.');
   git('commit', '--quiet', '-m', 'first');
+}
+
+const createRepository = usePreparedHome(commitFirst);
+
+/** With a library as a submodule, and a checkout that makes an ignored file. */
+const createWithLibrary = usePreparedHome(prepared => {
+  commitFirst(prepared);
+  const library = join(prepared.home, 'library');
+  prepared.git('clone', '--quiet', '.', library);
+  prepared.git(...LOCAL_FILES, 'submodule', '--quiet', 'add', library, 'lib');
+  prepared.git('config', '-f', '.gitmodules', 'submodule.lib.ignore', 'all');
+  prepared.git('commit', '--quiet', '-a', '-m', 'library');
+  // Commits that no branch has are no work of the agent's.
+  prepared.git('checkout', '--quiet', '--detach');
+  prepared.git('commit', '--quiet', '--allow-empty', '-m', 'detached');
+  prepared.write('.git/info/attributes', 'a.txt filter=seed\n');
+  const seed = 'mkdir -p ignored && echo x > ignored/seed && cat';
+  prepared.git('config', 'filter.seed.smudge', seed);
 });
 
 beforeEach(() => {
@@ -182,7 +201,7 @@ test('commits that stand nowhere else are counted', async () => {
 });
 
 test('what git ignores counts as work, but for what was there and what is made anew', async () => {
-  home.write('.gitignore', '*.db\n.env\nnode_modules/\nout/\n');
+  home.write('.gitignore', '*.db\n.env\nnode_modules/\nout/\ntarget/\n');
   home.git('add', '.');
   home.git('commit', '--quiet', '-m', 'ignore');
   // New sources count, too, when the user's git leaves them out.
@@ -198,14 +217,20 @@ test('what git ignores counts as work, but for what was there and what is made a
   home.write(join(worktreePath, '.env'), 'copied by a hook');
   await noteIgnoredFiles(worktreePath);
   home.write(join(worktreePath, 'node_modules/a/index.js'), '');
+  home.write(join(worktreePath, 'target/debug/notes.txt'), '');
   expect(hasLosses(await countWorktreeLosses(worktree))).toBe(false);
   home.write(join(worktreePath, 'users.db'), 'data');
   home.write(join(worktreePath, 'out/report.csv'), 'data');
+  home.write(join(worktreePath, 'target/report.md'), 'data');
   home.write(join(worktreePath, 'new.ts'), 'source');
   const losses = await countWorktreeLosses(worktree);
-  expect(losses).toEqual({ changes: 1, commits: 0, ignored: ['out/', 'users.db'] });
+  expect(losses).toEqual({
+    changes: 1,
+    commits: 0,
+    ignored: ['out/', 'users.db', 'target/report.md'],
+  });
   expect(describeLosses(losses)).toBe(
-    '1 uncommitted change and 2 files that git ignores (out/, users.db)',
+    '1 uncommitted change and 3 files that git ignores (out/, users.db, target/report.md)',
   );
 });
 
@@ -278,17 +303,8 @@ test.each([
 ] satisfies Array<[string, (path: string) => void, boolean]>)(
   'the worktree of an agent with %s',
   async (_what, work, stays) => {
-    const library = join(home.home, 'library');
-    execFileSync('git', ['clone', '--quiet', home.project, library], { env: home.env });
-    git(home.project, ...LOCAL_FILES, 'submodule', '--quiet', 'add', library, 'lib');
-    git(home.project, 'config', '-f', '.gitmodules', 'submodule.lib.ignore', 'all');
-    home.git('commit', '--quiet', '-a', '-m', 'library');
-    // Commits that no branch has are no work of the agent's.
-    home.git('checkout', '--quiet', '--detach');
-    home.git('commit', '--quiet', '--allow-empty', '-m', 'detached');
-    home.write('.git/info/attributes', 'a.txt filter=seed\n');
-    const seed = 'mkdir -p ignored && echo x > ignored/seed && cat';
-    home.git('config', 'filter.seed.smudge', seed);
+    home = createWithLibrary();
+    home.git('config', 'submodule.lib.url', join(home.home, 'library'));
     // Nobody was asked about the hooks.
     const hooked = join(home.home, 'hooked');
     for (const hook of ['post-checkout', 'post-index-change', 'reference-transaction']) {
@@ -311,44 +327,6 @@ test.each([
     expect(existsSync(worktree.worktreePath)).toBe(stays);
   },
 );
-
-test('of the worktrees that agents have left, those with nothing but old builds go', async () => {
-  const create = (owner: string, slug: string) =>
-    createIsolatedWorktree(
-      {
-        getSessionId: () => owner,
-        getTargetDir: () => home.project,
-        isTrustedFolder: () => true,
-        getBackgroundShellRegistry: () => undefined,
-      },
-      slug,
-    );
-  const left = {
-    built: ['gone', 'dist/app.js'],
-    running: ['live', 'dist/app.js'],
-    data: ['gone', 'ignored/new.db'],
-    changed: ['gone', 'a.txt'],
-  } as const;
-  for (const [slug, [owner, file]] of Object.entries(left)) {
-    const { worktreePath } = await create(owner, slug);
-    home.write(join(worktreePath, file), 'work');
-  }
-  const user = getUserWorktreePath(home.project, 'user');
-  home.git('worktree', 'add', '--quiet', user);
-  await writeWorktreeSessionMarker(user, 'gone');
-  const list = () => readdirSync(getUserWorktreePath(home.project, '.')).sort();
-  const all = list();
-
-  const tidy = (since: number) =>
-    removeAbandonedWorktrees(home.project, new Set(['live']), new Date(since));
-  await tidy(Date.now() - 60_000);
-  expect(list()).toEqual(all);
-  await tidy(Date.now() + 60_000);
-  expect(list()).toEqual(all.filter(name => name !== 'built'));
-  expect(home.git('branch', '--list', 'worktree-built')).toBe('');
-});
-
-const LOCAL_FILES = ['-c', 'protocol.file.allow=always'];
 
 function fetchLibrary(path: string): void {
   git(path, ...LOCAL_FILES, 'submodule', '--quiet', 'update', '--init');

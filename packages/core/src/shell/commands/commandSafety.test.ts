@@ -307,10 +307,17 @@ test.skipIf(process.platform === 'win32').each([
 
 describe('the settings of a repository', () => {
   let count = 0;
+  // Git would take longer than a copy.
+  const copyEmptyRepository = (to: string) =>
+    cpSync(join(folder, 'empty'), to, { recursive: true });
+  beforeAll(() => {
+    execFileSync('git', ['init', '-q', '--template=', join(folder, 'empty')]);
+  });
+
   function createRepository(settings: string): string {
     const repository = join(folder, `repository${count++}`);
     mkdirSync(join(repository, 'sub'), { recursive: true });
-    execFileSync('git', ['init', '-q', repository]);
+    copyEmptyRepository(repository);
     writeFileSync(join(repository, '.git', 'config'), settings, { flag: 'a' });
     writeFileSync(join(repository, '.git', 'steering'), '[core]\n\tfsmonitor = ./e');
     writeFileSync(join(repository, '.git', 'signin'), '[http "x"]\n\textraheader = A: b');
@@ -457,7 +464,7 @@ describe('the settings of a repository', () => {
     ['for i in 1 2; do git ls-files; done', 'read-only'],
   ])('count where a folder was left, also one behind a link: %s is %s', async (line, verdict) => {
     const outer = createRepository('[core]\n\tfsmonitor = ./e');
-    execFileSync('git', ['init', '-q', join(outer, 'sub')]);
+    copyEmptyRepository(join(outer, 'sub'));
     const link = `${outer}-link`;
     symlinkSync(join(outer, 'sub'), link);
     for (const place of [join(outer, 'sub'), link]) {
