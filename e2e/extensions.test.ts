@@ -563,3 +563,16 @@ test('at a terminal the user chooses, agrees and gives a secret, or leaves', asy
   expect(await terminal.exit()).toMatchObject({ code: 0 });
   expect(home.read(join(home.tarnHome, 'extension-secrets.json'))).toContain('hush-hush-1234567');
 });
+
+test.for(['\r', 'y\r', 'y'])(
+  'what was typed before the question of an installation agrees to nothing: %j',
+  async keys => {
+    home.write('stranger/tarn-extension.json', { name: 'stranger', version: '1' });
+    const terminal = startTarn(['extensions', 'install', 'stranger'], { home });
+    terminal.write(keys);
+    await terminal.waitForText('Continue? [Y/n]');
+    await terminal.type('n\n');
+    expect(await terminal.exit()).toMatchObject({ code: 1, modesLeft: [] });
+    expect(await listExtensions(home.tarnHome)).toEqual([]);
+  },
+);

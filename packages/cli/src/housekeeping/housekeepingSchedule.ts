@@ -5,8 +5,6 @@ import { basename, dirname, join, relative, sep } from 'node:path';
 import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
 import type { Config } from '@tarn-code/core/config/config';
 import { getProjectHash, isProjectHash, Storage } from '@tarn-code/core/config/storage/storage';
-import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
-import { findGitRoot } from '@tarn-code/core/git/gitFolders';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { FILE_HISTORY_DIR } from '@tarn-code/core/sessions/fileHistory/backups';
 import { getSessionLockPath } from '@tarn-code/core/sessions/lock/lockFiles';
@@ -197,24 +195,10 @@ async function runHousekeeping(config: Config, settings: LoadedSettings): Promis
       runThrottledOnce(name, getMarkerPath(tarnHome, name), () => job(surroundings)),
     );
   }
-  await attempt('agent-worktrees', () => tidyWorktrees(config, runningSessionIds));
   const target = getOpenAILogCleanupTarget(config, settings);
   if (!target) return;
   const marker = getOpenAILogsMarkerPath(tarnHome, target.logDir);
   await attempt('openai-logs', () => runOpenAILogCleanup(target, marker));
-}
-
-/** Those of the session's project, which has a marker of its own. */
-async function tidyWorktrees(config: Config, running: ReadonlySet<string>): Promise<void> {
-  const folder = config.getTargetDir();
-  if (!mayRunProjectCode(config.isTrustedFolder()) || findGitRoot(folder) === undefined) return;
-  const name = `agent-worktrees-${getProjectHash(folder)}`;
-  await runThrottledOnce(name, getMarkerPath(Storage.getGlobalTarnDir(), name), async () => {
-    const { removeAbandonedWorktrees } = await import(
-      '@tarn-code/core/git/worktrees/abandonedWorktrees'
-    );
-    await removeAbandonedWorktrees(folder, running, getCutoffDate(7));
-  });
 }
 
 /**

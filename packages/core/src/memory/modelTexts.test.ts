@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
@@ -61,6 +62,19 @@ test('what may not be read is not imported either', async () => {
   for (const _ of [1, 2])
     expect(await loadUserMemory(config)).toContain('project notes @secret.txt');
   expect(config.getWarnings()).toEqual([expect.stringContaining('"Read(secret.txt)" forbids')]);
+
+  home.write('.tarn/rules/own.md', 'own rule');
+  symlinkSync('../../secret.txt', join(home.project, '.tarn/rules/linked.md'));
+  const text = await loadUserMemory(config);
+  expect(text).toContain('own rule');
+  expect(text).not.toContain('SECRET');
+
+  home.write('.tarn/output-styles/own.md', 'own style');
+  symlinkSync('../../secret.txt', join(home.project, '.tarn/output-styles/linked.md'));
+  config.outputStyleName = 'own';
+  expect(await loadOutputStyle(config)).toMatchObject({ prompt: 'own style' });
+  config.outputStyleName = 'linked';
+  expect(await loadOutputStyle(config)).toBeUndefined();
 });
 
 test("the names that a project chooses show nothing of the user's settings", async () => {

@@ -869,6 +869,12 @@ describe('what git shows of a file that may not be read', () => {
     ['Read(old.txt)', 'git grep key', 'default'],
     ['Read(old.txt)', 'git grep key HEAD~3', 'ask'],
     ['Read(lock.json)', 'git show', 'ask'],
+    ['Read(lock.json)', 'git status -vv', 'ask'],
+    ['Read(lock.json)', 'git status -uno', 'default'],
+    ['Read(lock.json)', 'git fast-export HEAD', 'ask'],
+    ['Read(lock.json)', 'git config -f lock.json -l', 'deny'],
+    ['Read(lock.json)', 'git config --blob HEAD:lock.json -l', 'deny'],
+    ['Read(lock.json)', 'git merge-file -p lock.json lock.json lock.json', 'deny'],
     ['Read(lock.json)', 'git diff HEAD~1', 'ask'],
     ['Read(lock.json)', 'git diff', 'default'],
     ['Read(~/.gitconfig)', 'git config --global --list', 'deny'],
@@ -884,6 +890,27 @@ describe('what git shows of a file that may not be read', () => {
     const context = { toolName: 'run_shell_command', command, cwd };
     expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
   });
+});
+
+test.each([
+  ['Read(.env)', 'git diff', 'ask'],
+  ['Read(keys/**)', 'git diff', 'ask'],
+  ['Read(keys/**)', 'git diff -- .', 'default'],
+  // The folder itself is called so, as seen from the top.
+  ['Read(app/**)', 'git diff -- .', 'default'],
+])('in a folder of a repository, with %s denied, %s: %s', async (rule, command, decision) => {
+  const top = mkdtempSync(join(folder, 'packages'));
+  const git = (...words: string[]) => execFileSync('git', words, { cwd: top });
+  git('init', '-q');
+  for (const name of ['app', 'keys']) mkdirSync(join(top, name));
+  const files = ['.env', 'keys/a.txt', 'app/a.ts'].map(name => join(top, name));
+  for (const file of files) writeFileSync(file, '1');
+  git('add', '.');
+  for (const file of files) writeFileSync(file, '2');
+  const cwd = join(top, 'app');
+  const config = new Config({ targetDir: cwd, permissionsDeny: [rule] });
+  const context = { toolName: 'run_shell_command', command, cwd };
+  expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
 });
 
 test('a rule also holds for a folder that a repository takes for its own', async () => {

@@ -2,6 +2,7 @@ import { ApprovalMode } from '../config/approvalMode.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
+import { findGitRoot } from '../git/gitFolders.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
@@ -23,7 +24,7 @@ import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
-import { isSubpath } from '../utils/paths/paths.ts';
+import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { findBroughtFiles } from './broughtFiles.ts';
 import { getLineForms } from './commandForms.ts';
@@ -386,7 +387,9 @@ export class PermissionManager {
       const places = this.getRestrictedPlaces(context);
       const filesOfGit = await listFilesOfGit(filePath, gitReading, workTree =>
         rules.some(({ specifier = '//**' }) =>
-          places.some(it => mayCoverBelow(specifier, workTree, it.projectRoot, it.cwd)),
+          [...places, { projectRoot: workTree, cwd: workTree }].some(it =>
+            mayCoverBelow(specifier, workTree, it.projectRoot, it.cwd),
+          ),
         ),
       );
       return filesOfGit ? { ...operation, filesOfGit } : operation;
@@ -789,6 +792,7 @@ export class PermissionManager {
     const places = this.getRestrictedPlaces(context);
     const tops = isListedFile ? (operation.namesFrom ?? []) : reachesBelow ? [filePath] : [];
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
+      (gitReading && this.closesAbove(specifier, operation)) ||
       places.some(
         ({ projectRoot, cwd }) =>
           (gitReading && coversAny(specifier, operation.filesOfGit, projectRoot, cwd)) ||
@@ -802,6 +806,18 @@ export class PermissionManager {
           ),
       );
     return restrictions.find(rule => coversTool(rule, context) && (isUnknown || mayMean(rule)));
+  }
+
+  /**
+   * Git shows the whole repository, also to a session that works in one folder of it. What lies further up counts as
+   * seen from the top, or `Read(.env)` would leave open the one that lies there.
+   */
+  private closesAbove(specifier: string, { filePath = '', filesOfGit }: ShellVirtualOp): boolean {
+    const top = findGitRoot(filePath);
+    if (top === undefined || !filesOfGit) return false;
+    const project = getRealPath(this.config.getProjectRoot());
+    const above = filesOfGit.filter(file => !isSubpath(project, file));
+    return coversAny(specifier, above, top, top);
   }
 
   /**

@@ -22,6 +22,7 @@ export function createQuestions({ hasConsent }: AskOptions): Questions {
         writeStderrLine('Nobody is there to agree. With --consent you agree in advance.');
         return false;
       }
+      if (!(await awaitKeyboardRest())) return false;
       const answer = await ask('Continue? [Y/n] ');
       return answer !== undefined && ['', 'y'].includes(answer.trim().toLowerCase());
     },
@@ -47,6 +48,34 @@ export function createQuestions({ hasConsent }: AskOptions): Questions {
 export function isAtTerminal(): boolean {
   return Boolean(process.stdin.isTTY && process.stdout.isTTY);
 }
+
+/**
+ * Drops what was typed during a long download, and keys that are still held down: they answer nothing that
+ * was read. False when the user leaves with Ctrl-C, or the input ends.
+ */
+function awaitKeyboardRest(): Promise<boolean> {
+  const { stdin } = process;
+  return new Promise(resolve => {
+    const finish = (isStillThere: boolean) => {
+      clearTimeout(rest);
+      stdin.off('data', onData).off('end', onEnd).pause();
+      stdin.setRawMode(false);
+      resolve(isStillThere);
+    };
+    const onData = (keys: Buffer | string) => {
+      if (/[\x03\x04]/.test(keys.toString())) finish(false);
+      else rest.refresh();
+    };
+    const onEnd = () => finish(false);
+    const rest = setTimeout(finish, KEY_REST_MS, true);
+    // Only then the terminal also hands over a line that was not finished.
+    stdin.setRawMode(true);
+    stdin.on('data', onData).on('end', onEnd).resume();
+  });
+}
+
+/** Longer than most keyboards wait before they repeat a key. */
+const KEY_REST_MS = 700;
 
 /** Nothing when the input ends, or the user leaves with Ctrl-C. A secret is not shown. */
 export async function ask(question: string, isSecret = false): Promise<string | undefined> {

@@ -187,7 +187,7 @@ function settingsAsEnvFile(merged: Settings): ParsedEnvFile {
  * The nearest `.tarn/.env` and the nearest `.env`, up to the root of the repository. The user may trust the
  * folder, and not what lies around it.
  */
-function findProjectEnvFiles(folder: string, merged: Settings): string[] {
+export function findProjectEnvFiles(folder: string, merged: Settings): string[] {
   const [own = folder, ...parents] = foldersUpToRepositoryRoot(resolve(folder));
   const isTrusted = (parent: string) =>
     parent === own || mayRunProjectCode(isWorkspaceTrusted(merged, undefined, parent).isTrusted);

@@ -1,9 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Config } from '@tarn-code/core/config/config';
 import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
-import { afterAll, afterEach, expect, test, vi } from 'vitest';
-import { rememberEnvironmentKeys } from './environmentKeys.ts';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { loadEnvironment, takeBackEnvironment } from './environmentFiles.ts';
+import { rememberClosedKeys, rememberEnvironmentKeys } from './environmentKeys.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarn-keys-1'));
 
@@ -23,4 +26,24 @@ test.each([
   vi.stubEnv(name, value);
   rememberEnvironmentKeys();
   expect(hideUsedKeys(value)).toBe(shown);
+});
+
+test("keys of the user's own file are hidden, and those of the project's where a rule closes it", async () => {
+  const home = createTestHome({ git: false });
+  vi.stubEnv('TARN_HOME', home.tarnHome);
+  onTestFinished(() => {
+    takeBackEnvironment();
+    home.remove();
+  });
+  const [own, ofProject] = ['own7Qm2Zx9Wk4Lr8Tn', 'project5Vb1Nc6Hd3Jf'];
+  home.write(join(home.tarnHome, '.env'), `OWN_TOKEN=${own}`);
+  home.write('.env', `PROJECT_TOKEN=${ofProject}`);
+  loadEnvironment({}, home.project, true);
+  rememberEnvironmentKeys();
+  expect([own, ofProject].map(hideUsedKeys)).toEqual(['[redacted]', ofProject]);
+
+  const permissions = { deny: ['Read(.env)'] };
+  const config = new Config({ targetDir: home.project, permissionsDeny: permissions.deny });
+  await rememberClosedKeys(config, { permissions });
+  expect(hideUsedKeys(ofProject)).toBe('[redacted]');
 });

@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process';
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { Config } from '@tarn-code/core/config/config';
+import { PermissionManager } from '@tarn-code/core/permissions/permissionManager';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CommandContext } from '../model/slashCommand.ts';
@@ -80,4 +82,18 @@ test('a command of a project ends with the trust in it, however old the list is'
   expect(await make?.action?.(context, '')).toMatchObject({ content: 'Made' });
   isTrusted = false;
   await expect(make?.action?.(context, '')).rejects.toThrow('You do not trust this folder');
+});
+
+test('a command that is a link to a closed file says nothing of it', async () => {
+  home.write('keys.txt', 'SECRET');
+  home.write('.tarn/commands/own.md', 'Own');
+  symlinkSync('../../keys.txt', join(home.project, '.tarn/commands/linked.md'));
+  const config = new Config({ targetDir: home.project, permissionsDeny: ['Read(keys.txt)'] });
+  config.permissionManager = new PermissionManager(config);
+  Object.assign(config, { isTrustedFolder: () => true });
+  const commands = await new FileCommandLoader(config).loadCommands(new AbortController().signal);
+  const context = { services: { config } } as unknown as CommandContext;
+  const [linked, own] = commands.map(it => it.action?.(context, ''));
+  await expect(linked).rejects.toThrow('"Read(keys.txt)" forbids');
+  expect(await own).toMatchObject({ content: 'Own' });
 });

@@ -10,6 +10,7 @@ import { EXTENSION_PATH } from '@tarn-code/core/extensions/convert/claudeTexts';
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { resolveContainedExistingPath } from '@tarn-code/core/extensions/install/containedPaths';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { describeReadDenial, findReadDenial } from '@tarn-code/core/permissions/deniedReads';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
@@ -127,10 +128,14 @@ async function createCommand(
     // The file is read once more, so that a change of it counts at once.
     action: async (context, args) => {
       // The list may be older than a change of mind.
-      const isTrusted = mayRunProjectCode(context.services.config?.isTrustedFolder());
+      const { config } = context.services;
+      const isTrusted = mayRunProjectCode(config?.isTrustedFolder());
       if (source === 'project' && !extensionName && !isTrusted) {
         throw new Error(t('You do not trust this folder, so its commands do not run.'));
       }
+      // A link may lead to any file of the project.
+      const rule = config && findReadDenial(config, path);
+      if (rule !== undefined) throw new Error(`${path}: ${describeReadDenial(rule)}`);
       const { prompt } = await readCommandFile(path);
       if (!prompt && !args) throw new Error(`${path}: There is no text below the header.`);
       const { expandPrompt } = await import('./expandPrompt.ts');

@@ -4,6 +4,7 @@ import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { findDefinitionFiles } from '../../files/definitionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { findReadDenial, type ReadingSession } from '../../permissions/deniedReads.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { BUILT_IN_OUTPUT_STYLES } from './builtInStyles.ts';
@@ -15,30 +16,36 @@ export interface OutputStyleCatalogOptions {
   projectRoot?: string;
   /** The user has not said yet what he thinks of the project: its styles replace no others. */
   isUndecided?: boolean;
+  /** Whether a file must stay away from the model. A link may give it the name of a style. */
+  isDenied?: (filePath: string) => boolean;
 }
 
 /** The styles of a session's folder, as far as its user trusts it. */
-export function describeStyleSources(config: {
-  getProjectRoot(): string;
-  isTrustedFolder(): boolean | undefined;
-}): OutputStyleCatalogOptions {
+export function describeStyleSources(
+  config: ReadingSession & {
+    getProjectRoot(): string;
+    isTrustedFolder(): boolean | undefined;
+  },
+): OutputStyleCatalogOptions {
   const isTrusted = config.isTrustedFolder();
-  if (isTrusted === false) return {};
-  return { projectRoot: config.getProjectRoot(), isUndecided: isTrusted === undefined };
+  const isDenied = (filePath: string) => findReadDenial(config, filePath) !== undefined;
+  if (isTrusted === false) return { isDenied };
+  return { projectRoot: config.getProjectRoot(), isUndecided: isTrusted === undefined, isDenied };
 }
 
 /** All styles to choose from. Of equal names, the project's wins over the user's, and both over ours. */
 export async function loadOutputStyleCatalog({
   projectRoot,
   isUndecided = false,
+  isDenied = () => false,
 }: OutputStyleCatalogOptions = {}): Promise<OutputStyle[]> {
   const userFolder = resolve(Storage.getGlobalTarnDir(), STYLE_FOLDER);
   const projectFolder = projectRoot && resolve(projectRoot, TARN_DIR, STYLE_FOLDER);
   const [project, user] = await Promise.all([
     projectRoot && projectFolder && projectFolder !== userFolder
-      ? loadFolder(projectFolder, 'project', projectRoot)
+      ? loadFolder(projectFolder, 'project', isDenied, projectRoot)
       : [],
-    loadFolder(userFolder, 'user'),
+    loadFolder(userFolder, 'user', isDenied),
   ]);
   const winners = new Map<string, OutputStyle>();
   const others = [...user, ...BUILT_IN_OUTPUT_STYLES];
@@ -80,10 +87,12 @@ const STYLE_FOLDER = 'output-styles';
 async function loadFolder(
   folder: string,
   source: 'user' | 'project',
+  isDenied: (filePath: string) => boolean,
   projectRoot?: string,
 ): Promise<OutputStyle[]> {
   const files = await findDefinitionFiles(folder, { ending: /\.md$/i, boundary: projectRoot });
-  const styles = await Promise.all(files.map(({ path }) => loadFile(path, source)));
+  const open = files.filter(({ path }) => !isDenied(path));
+  const styles = await Promise.all(open.map(({ path }) => loadFile(path, source)));
   return styles.filter(style => style !== undefined);
 }
 

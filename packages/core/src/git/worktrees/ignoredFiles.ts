@@ -33,32 +33,6 @@ export async function findIgnoredWork(worktreePath: string): Promise<string[]> {
   return found.flat();
 }
 
-/** Of these, what compilers, bundlers and test runs write, and have not written since then. */
-export async function findOldBuilds(worktreePath: string, since: Date): Promise<string[]> {
-  const builds = (await findIgnoredWork(worktreePath)).filter(file =>
-    file.split('/').some((name, index, names) => {
-      const isFolder = index < names.length - 1;
-      return isFolder ? BUILD_FOLDERS.has(name) : BUILT_FILE.test(name);
-    }),
-  );
-  const newer = await Promise.all(
-    builds.map(file => findChangedSince(worktreePath, file, since.getTime())),
-  );
-  return builds.filter((_, index) => newer[index]?.length === 0);
-}
-
-const BUILD_FOLDERS: ReadonlySet<string> = new Set([
-  'dist',
-  'build',
-  '_build',
-  'out',
-  '.output',
-  'obj',
-  'coverage',
-  '.nyc_output',
-]);
-const BUILT_FILE = /\.(?:o|obj|a|so|pyc|class|tsbuildinfo)$/;
-
 /** The files at a path that were made or written later. */
 async function findChangedSince(root: string, path: string, time: number): Promise<string[]> {
   const status = await lstat(join(root, path));
@@ -74,8 +48,18 @@ async function findChangedSince(root: string, path: string, time: number): Promi
 async function listIgnoredFiles(worktreePath: string): Promise<string[]> {
   const command = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
   const output = await createGitClient(worktreePath).raw(command);
-  return output.split('\0').filter(file => file && !file.split('/').some(it => MADE_ANEW.has(it)));
+  const files = output.split('\0').filter(Boolean);
+  const documents = files
+    .filter(file => /(?:^|\/)target\/$/.test(file))
+    .map(async folder => (await readdir(join(worktreePath, folder))).map(name => folder + name));
+  return [...files, ...(await Promise.all(documents)).flat()].filter(
+    file => TARGET_DOCUMENT.test(file) || !file.split('/').some(it => MADE_ANEW.has(it)),
+  );
 }
+
+/** Compilers put none at the top of that folder, but an agent may have written its report there. */
+const TARGET_DOCUMENT =
+  /^(?:(?!node_modules\/)[^/]+\/)*target\/[^/]+\.(?:csv|docx|md|pdf|txt|xlsx)$/;
 
 async function getListPath(worktreePath: string): Promise<string> {
   const path = await createGitClient(worktreePath).raw(['rev-parse', '--git-path', LIST_NAME]);

@@ -95,10 +95,18 @@ export async function closeIsolatedWorktree(
   config: IsolationHost,
   worktree: IsolatedWorktree,
 ): Promise<boolean> {
-  const { worktreePath } = worktree;
+  const { worktreePath, originalCwd } = worktree;
   if (config.getBackgroundShellRegistry()?.findRunningIn(worktreePath)) return true;
+  const service = new GitWorktreeService(originalCwd);
+  // What git can't tell counts as a change.
+  const diff = await service.getWorktreeDiff(worktreePath);
+  if (diff !== '') return true;
   try {
-    if (await holdsWork(worktree)) return true;
+    if ((await findIgnoredWork(worktreePath)).length > 0) return true;
+    if ((await countUnseenChanges(worktreePath)) > 0) return true;
+    // An agent may have committed its work, and then looked at an earlier commit.
+    const root = getProjectRoot(worktree);
+    if ((await countUnmergedWorktreeCommits(root, worktree.slug)) !== 0) return true;
     await removeUserWorktree(worktree);
     unregisterAgentWorktree(config, worktreePath);
     return false;
@@ -106,21 +114,6 @@ export async function closeIsolatedWorktree(
     logger.warn(`The worktree ${worktreePath} could not be removed:`, error);
     return true;
   }
-}
-
-/** `known`: ignored paths that don't count. Fails, or answers yes, when git can't tell. */
-export async function holdsWork(
-  worktree: RemovableWorktree,
-  known: readonly string[] = [],
-): Promise<boolean> {
-  const { worktreePath, originalCwd, slug } = worktree;
-  const service = new GitWorktreeService(originalCwd);
-  if ((await service.getWorktreeDiff(worktreePath)) !== '') return true;
-  const ignored = await findIgnoredWork(worktreePath);
-  if (ignored.some(file => !known.includes(file))) return true;
-  if ((await countUnseenChanges(worktreePath)) > 0) return true;
-  // An agent may have committed its work, and then looked at an earlier commit.
-  return (await countUnmergedWorktreeCommits(getProjectRoot(worktree), slug)) !== 0;
 }
 
 const logger = createDebugLogger('WORKTREES');

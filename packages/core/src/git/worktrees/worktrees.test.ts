@@ -14,7 +14,6 @@ import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createGitClient } from '../gitClient.ts';
-import { removeAbandonedWorktrees } from './abandonedWorktrees.ts';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
 import { noteIgnoredFiles } from './ignoredFiles.ts';
@@ -202,7 +201,7 @@ test('commits that stand nowhere else are counted', async () => {
 });
 
 test('what git ignores counts as work, but for what was there and what is made anew', async () => {
-  home.write('.gitignore', '*.db\n.env\nnode_modules/\nout/\n');
+  home.write('.gitignore', '*.db\n.env\nnode_modules/\nout/\ntarget/\n');
   home.git('add', '.');
   home.git('commit', '--quiet', '-m', 'ignore');
   // New sources count, too, when the user's git leaves them out.
@@ -218,14 +217,20 @@ test('what git ignores counts as work, but for what was there and what is made a
   home.write(join(worktreePath, '.env'), 'copied by a hook');
   await noteIgnoredFiles(worktreePath);
   home.write(join(worktreePath, 'node_modules/a/index.js'), '');
+  home.write(join(worktreePath, 'target/debug/notes.txt'), '');
   expect(hasLosses(await countWorktreeLosses(worktree))).toBe(false);
   home.write(join(worktreePath, 'users.db'), 'data');
   home.write(join(worktreePath, 'out/report.csv'), 'data');
+  home.write(join(worktreePath, 'target/report.md'), 'data');
   home.write(join(worktreePath, 'new.ts'), 'source');
   const losses = await countWorktreeLosses(worktree);
-  expect(losses).toEqual({ changes: 1, commits: 0, ignored: ['out/', 'users.db'] });
+  expect(losses).toEqual({
+    changes: 1,
+    commits: 0,
+    ignored: ['out/', 'users.db', 'target/report.md'],
+  });
   expect(describeLosses(losses)).toBe(
-    '1 uncommitted change and 2 files that git ignores (out/, users.db)',
+    '1 uncommitted change and 3 files that git ignores (out/, users.db, target/report.md)',
   );
 });
 
@@ -322,42 +327,6 @@ test.each([
     expect(existsSync(worktree.worktreePath)).toBe(stays);
   },
 );
-
-test('of the worktrees that agents have left, those with nothing but old builds go', async () => {
-  const create = (owner: string, slug: string) =>
-    createIsolatedWorktree(
-      {
-        getSessionId: () => owner,
-        getTargetDir: () => home.project,
-        isTrustedFolder: () => true,
-        getBackgroundShellRegistry: () => undefined,
-      },
-      slug,
-    );
-  const left = {
-    built: ['gone', 'dist/app.js'],
-    running: ['live', 'dist/app.js'],
-    data: ['gone', 'ignored/new.db'],
-    changed: ['gone', 'a.txt'],
-  } as const;
-  for (const [slug, [owner, file]] of Object.entries(left)) {
-    const { worktreePath } = await create(owner, slug);
-    home.write(join(worktreePath, file), 'work');
-  }
-  const user = getUserWorktreePath(home.project, 'user');
-  home.git('worktree', 'add', '--quiet', user);
-  await writeWorktreeSessionMarker(user, 'gone');
-  const list = () => readdirSync(getUserWorktreePath(home.project, '.')).sort();
-  const all = list();
-
-  const tidy = (since: number) =>
-    removeAbandonedWorktrees(home.project, new Set(['live']), new Date(since));
-  await tidy(Date.now() - 60_000);
-  expect(list()).toEqual(all);
-  await tidy(Date.now() + 60_000);
-  expect(list()).toEqual(all.filter(name => name !== 'built'));
-  expect(home.git('branch', '--list', 'worktree-built')).toBe('');
-});
 
 function fetchLibrary(path: string): void {
   git(path, ...LOCAL_FILES, 'submodule', '--quiet', 'update', '--init');

@@ -97,7 +97,7 @@ export async function loadServerHierarchicalMemory(
     items.push(...(await reader.readWithImports(file, importFormat)));
   }
   const displayDirectory = workingDirectory || userFolder;
-  const rules = await loadRules(projectRoot || userFolder, readsProject, ruleExcludes);
+  const rules = await loadRules(projectRoot || userFolder, readsProject, ruleExcludes, isDenied);
   return {
     content: [concatenateInstructions(items, displayDirectory), rules.content]
       .filter(Boolean)

@@ -32,6 +32,7 @@ test('rules are found in folders, in the order of their paths', async () => {
 
   home.write('../elsewhere/alien.md', 'alien');
   symlinkSync(join(home.project, '../elsewhere/alien.md'), join(folder, 'd.md'));
-  const count = async (boundary?: string) => (await loadRulesFromDir(folder, [], boundary)).length;
+  const count = async (boundary?: string) =>
+    (await loadRulesFromDir(folder, [], boundary ? { boundary } : {})).length;
   expect([await count(), await count(home.project)]).toEqual([6, 5]);
 });

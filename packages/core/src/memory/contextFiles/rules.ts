@@ -31,12 +31,14 @@ export async function loadRules(
   projectRoot: string,
   isTrusted: boolean,
   excludes: readonly string[] = [],
+  isDenied: (filePath: string) => boolean = () => false,
 ): Promise<RulesLoadResult> {
   const globalFolder = resolve(Storage.getGlobalTarnDir(), 'rules');
   const projectFolder = resolve(projectRoot, TARN_DIR, 'rules');
-  const rules = await loadRulesFromDir(globalFolder, excludes);
+  const rules = await loadRulesFromDir(globalFolder, excludes, { isDenied });
   if (isTrusted && projectFolder !== globalFolder) {
-    rules.push(...(await loadRulesFromDir(projectFolder, excludes, projectRoot)));
+    const own = { boundary: projectRoot, isDenied };
+    rules.push(...(await loadRulesFromDir(projectFolder, excludes, own)));
   }
   const baseline = rules.filter(rule => !rule.paths);
   return {
@@ -46,11 +48,18 @@ export async function loadRules(
   };
 }
 
-/** All Markdown files below a folder, in the order of their paths. Links out of `boundary` are not followed. */
+export interface RulesFolder {
+  /** Links that lead out of this folder are not followed. */
+  boundary?: string;
+  /** Whether a file must stay away from the model. A link may give it the name of a rule. */
+  isDenied?: (filePath: string) => boolean;
+}
+
+/** All Markdown files below a folder, in the order of their paths. */
 export async function loadRulesFromDir(
   directory: string,
   excludes: readonly string[],
-  boundary?: string,
+  { boundary, isDenied = () => false }: RulesFolder = {},
 ): Promise<RuleFile[]> {
   // "style.md" stands for a file of that name in any folder.
   const patterns = excludes.map(it => (isAbsolute(it) || it.startsWith('**') ? it : `**/${it}`));
@@ -62,6 +71,7 @@ export async function loadRulesFromDir(
       debugLogger.debug(`Excluding rule by setting: ${file}`);
       continue;
     }
+    if (isDenied(file)) continue;
     try {
       const rule = parseRuleFile(readRegularText(file), file);
       if (rule) rules.push(rule);

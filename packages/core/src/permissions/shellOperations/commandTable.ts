@@ -539,6 +539,7 @@ const git: CommandHandler = (given, start) => {
     ...readGitFiles(subcommand, args, place),
     ...readGitObjects(subcommand, args, place, namesRepository(call)),
     ...listGitSettings(subcommand, args, place),
+    ...readNamedTexts(subcommand, args, place),
   ];
 };
 
@@ -562,9 +563,10 @@ function readGitObjects(
 ): ShellVirtualOp[] {
   const { isUnchanged = false } = place;
   const isReading =
-    SHOWING_GIT_COMMANDS.test(subcommand) &&
-    !args.includes('--no-index') &&
-    (/^(?:archive|grep)$/.test(subcommand) || showsChanges(subcommand, args));
+    showsChangesBeside(subcommand, args) ||
+    (SHOWING_GIT_COMMANDS.test(subcommand) &&
+      !args.includes('--no-index') &&
+      (/^(?:archive|grep)$/.test(subcommand) || showsChanges(subcommand, args)));
   return fileOperations('list_directory', isReading ? ['.'] : [], place).map(operation => ({
     ...operation,
     gitReading: { subcommand, args, isUnchanged, isElsewhere },
@@ -725,6 +727,32 @@ function findGitOutput(subcommand: string, args: readonly string[]): string | un
 
 const SHOWING_GIT_COMMANDS =
   /^(?:annotate|archive|blame|cat-file|diff(?:-files|-index|-tree|tool)?|format-patch|grep|log|ls-files|ls-tree|range-diff|reflog|rev-parse|show|stash|whatchanged)$/;
+
+/** What is there for something else, and prints changed lines by the way. */
+function showsChangesBeside(subcommand: string, args: readonly string[]): boolean {
+  const has = (option: RegExp) => args.some(word => option.test(word));
+  if (subcommand === 'status') return has(/^(?:-[a-tw-z]*v|--verb)/);
+  if (subcommand === 'commit') return has(/^--dry-run$/) && has(/^(?:-[a-z]*v|--verb)/);
+  if (/^(?:add|checkout|reset|restore)$/.test(subcommand)) return has(/^(?:-p|--patch)$/);
+  return subcommand === 'fast-export' || (subcommand === 'request-pull' && has(/^-p$/));
+}
+
+/** Files that git reads for something else, and prints. */
+function readNamedTexts(
+  subcommand: string,
+  args: readonly string[],
+  place: Place,
+): ShellVirtualOp[] {
+  if (/^(?:interpret-trailers|merge-file)$/.test(subcommand)) {
+    return fileOperations('read_file', getPositionalArgs(args, flags('-L --trailer')), place);
+  }
+  const named =
+    subcommand === 'config'
+      ? [getFlagValue(args, '-f', '--file'), getFlagValue(args, '', '--blob')]
+      : [subcommand === 'blame' ? getFlagValue(args, '', '--contents') : undefined];
+  const files = named.flatMap(it => it?.replace(BEFORE_PATH, '') || []);
+  return fileOperations('read_file', files, place);
+}
 
 /** Rather than names and numbers. */
 function showsChanges(subcommand: string, args: readonly string[]): boolean {
