@@ -419,13 +419,7 @@ describe.concurrent('both processes', () => {
 
   test.runIf(process.platform !== 'win32')('leave Ctrl+C to an editor', () =>
     withBoth([], async home => {
-      home.trustProject();
-      const editor = join(home.home, 'editor');
-      home.write(editor, EDITOR_ENDED_BY_CTRL_C);
-      const terminal = startTarn([], { home, env: { EDITOR: `sh ${editor}` } });
-      await terminal.waitForText('Type a prompt');
-      terminal.press('ctrl+x');
-      await terminal.waitForText('editing');
+      const terminal = await openEditor(home);
       terminal.press('ctrl+c');
       await terminal.waitForText('> moss');
       await terminal.type(' and fern');
@@ -442,13 +436,7 @@ describe.concurrent('both processes', () => {
     'end with SIGTERM while an editor is open, and it too',
     () =>
       withBoth([], async home => {
-        home.trustProject();
-        const editor = join(home.home, 'editor');
-        home.write(editor, EDITOR_ENDED_BY_CTRL_C);
-        const terminal = startTarn([], { home, env: { EDITOR: `sh ${editor}` } });
-        await terminal.waitForText('Type a prompt');
-        terminal.press('ctrl+x');
-        await terminal.waitForText('editing');
+        const terminal = await openEditor(home);
         terminal.kill('SIGTERM');
         // By force it would be 137, after a long time.
         expect(await terminal.exit()).toEqual({
@@ -555,6 +543,17 @@ const STUBBORN_COMMAND = {
     },
   ],
 };
+
+async function openEditor(home: TestHome): Promise<TerminalDriver> {
+  home.trustProject();
+  const editor = join(home.home, 'editor');
+  home.write(editor, EDITOR_ENDED_BY_CTRL_C);
+  const terminal = startTarn([], { home, env: { EDITOR: `sh ${editor}` } });
+  await terminal.waitForText('Type a prompt');
+  terminal.press('ctrl+x');
+  await terminal.waitForText('editing');
+  return terminal;
+}
 
 const EDITOR_ENDED_BY_CTRL_C = `trap 'echo moss > "$1"; exit 0' INT
 echo editing

@@ -1,4 +1,3 @@
-import { ApprovalMode } from '../config/approvalMode.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
@@ -7,69 +6,18 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
-import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
-import {
-  countRunnerWords,
-  getCommandRoot,
-  isEnvAssignmentToken,
-  leaveOutTime,
-  readSimpleCommands,
-} from '../shell/commands/commandSplitting.ts';
-import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
-import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
-import { givesKeyOn } from '../shell/commands/keyAccess.ts';
 import { isTooLongToJudge } from '../shell/commands/longLines.ts';
-import { readLineSteps } from '../shell/lines/lineSteps.ts';
-import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
-import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
+import { AllowedLineJudge, lineOnlyReads } from './allowedLineJudge.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
-import { findBroughtFiles } from './broughtFiles.ts';
 import { getLineForms } from './commandForms.ts';
 import { findNewOutputs, isCommandOutput } from './commandOutputs.ts';
-import { givesOtherMeaning } from './copiedFiles.ts';
-import { isDangerousAllowRule } from './dangerousRules.ts';
-import {
-  isBroughtAlong,
-  mayStartRepositoryPrograms,
-  showsByForeignCode,
-} from './foreignRepositories.ts';
-import {
-  findReviewedTree,
-  holdsOtherProject,
-  leadsToForeignTree,
-  mayRunFoundCode,
-} from './foreignTrees.ts';
-import { listAddedFiles, listFilesOfGit } from './gitReadings.ts';
-import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
-import {
-  extractNamedFiles,
-  extractShownFiles,
-  handsOnKeyFiles,
-  holdsUsedKey,
-  isNamedLikeKeys,
-  mayDisguiseKeyFiles,
-} from './keyFiles.ts';
-import { writeTeeAsRedirection } from './loggedOutput.ts';
-import { findNamedPlaces } from './namedPlaces.ts';
-import {
-  findClosedFiles,
-  isInWorkspace,
-  isOpen,
-  namesClosedFile,
-  type PlaceOwner,
-  showsHomeFolder,
-} from './openPlaces.ts';
-import {
-  fillsProtectedFile,
-  isFreeLog,
-  reachesElsewhere,
-  replacesPrograms,
-  replacesWork,
-  unpacksThroughLinks,
-} from './outputFiles.ts';
+import { showsByForeignCode } from './foreignRepositories.ts';
+import { listFilesOfGit } from './gitReadings.ts';
+import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
+import { findClosedFiles, isInWorkspace, type PlaceOwner, showsHomeFolder } from './openPlaces.ts';
 import {
   coversAny,
   isLinkedBelow,
@@ -95,18 +43,14 @@ import {
   SHELL_LIKE_TOOLS,
 } from './ruleParser.ts';
 import { type ListedRule, type SessionRuleOptions, SessionRules } from './sessionRules.ts';
-import { readShellLine, type ShellCommand } from './shellLine.ts';
+import { readShellLine } from './shellLine.ts';
 import {
   extractShellOperationsAcrossCommand,
   type ShellVirtualOp,
 } from './shellOperations/extract.ts';
 import {
   allowsAnyCommand,
-  allowsWholeLine,
-  coversForeignTrees,
-  findAllowingRules,
   mayRestrictCommand,
-  readPlainForms,
   restrictsCommand,
   restrictsLine,
 } from './shellRules.ts';
@@ -290,7 +234,7 @@ export class PermissionManager {
   ): Promise<'allow' | 'ask'> {
     const directory = cwd ?? this.config.getTargetDir();
     const isOpen =
-      (await this.onlyReads(command, directory)) &&
+      (await lineOnlyReads(command, directory)) &&
       (await this.findClosedReads(command, directory, owner)).length === 0;
     return isOpen ? 'allow' : 'ask';
   }
@@ -363,15 +307,6 @@ export class PermissionManager {
 
   // Inside
 
-  private async onlyReads(command: string, directory: string): Promise<boolean> {
-    try {
-      return await isShellCommandReadOnlyASTInDirectory(command, directory);
-    } catch (error) {
-      log.warn('AST read-only check failed, falling back to ask:', error);
-      return false;
-    }
-  }
-
   /** With the files that git shows, where a rule could be about them. */
   private readOperations(
     command: string,
@@ -435,9 +370,7 @@ export class PermissionManager {
       if (findPossibleCommandRule(this.getRestrictions(), context, forms)) return 'ask';
     }
     if (mayBeAllowed) {
-      const decision = await this.judgeWithLog(context, line, commands);
-      const isForeign = decision === 'allow' && (await this.startsForeignPrograms(context, line));
-      return isForeign ? 'ask' : decision;
+      return this.createLineJudge(context).judge(line, commands);
     }
     // A rule for all commands needs to know them only where others are restricted.
     const isOpen = this.rules
@@ -446,267 +379,19 @@ export class PermissionManager {
     return isOpen && this.getRestrictions().length === 0 ? 'allow' : 'default';
   }
 
-  private async judgeWithLog(
-    context: PermissionCheckContext,
-    line: string,
-    commands: readonly ShellCommand[],
-  ): Promise<PermissionDecision> {
-    const decision = await this.judgeAllowedCommands(context, line, commands);
-    const plain = writeTeeAsRedirection(line);
-    if (decision === 'allow' || plain === line) return decision;
-    const read = await readShellLine(plain);
-    const isOpen =
-      read.mayBeAllowed &&
-      (await this.judgeAllowedCommands(context, plain, read.commands)) === 'allow';
-    return isOpen ? 'allow' : decision;
-  }
-
-  private async judgeAllowedCommands(
-    context: PermissionCheckContext,
-    line: string,
-    commands: readonly ShellCommand[],
-  ): Promise<PermissionDecision> {
+  private createLineJudge(context: PermissionCheckContext): AllowedLineJudge {
     const { owner = this.config } = context;
-    const { cwd } = this.getPathContext(context);
-    const isRefused = this.config.isTrustedFolder() === false;
-    const given = this.rules.get('allow').filter(rule => coversTool(rule, context));
-    // What a skill brings no user has approved, and its programs may tell or send what they are given.
-    const isOpenToSkills = !given.some(it => it.fromSkill) || !mayReachKeys(line, cwd);
-    const isForeign = (place: string | undefined) =>
-      place !== undefined && leadsToForeignTree(place, this.config.getTargetDir());
-    const runsForeignCode = isForeign(cwd) || (await this.mayRunReviewedCode(commands, cwd));
-    const rules = given.filter(
-      it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
-    );
-    const isOfOthers = (place: string | undefined) =>
-      place !== undefined && holdsOtherProject(place, this.config.getTargetDir());
-    const startsOthers = isOfOthers(cwd) && commands.some(({ text }) => mayRunFoundCode(text));
-    const isWhole = rules.some(rule => allowsWholeLine(rule, line));
-    if (isWhole && isInWorkspace(owner, cwd) && !startsOthers) {
-      // The line is the same, and the archive that it unpacks perhaps another.
-      return (await findBroughtFiles(line, cwd)).steering.length > 0 ? 'ask' : 'allow';
-    }
-
-    const folders = findWorkingFolders(line, cwd);
-    const areInside = (places: ReadonlyArray<string | undefined>) =>
-      places.every(place => place !== undefined && isInWorkspace(owner, place));
-    const isInside = areInside(folders);
-    const isMoving = folders.some(folder => folder !== cwd);
-    const entersForeign = folders.some(isForeign);
-    const places = folders.filter(folder => folder !== undefined);
-    const isKnown = isMoving && isInside && (await this.leavesAsTheyAre(places, commands));
-    const onlyReads = ({ fullText }: ShellCommand) => {
-      // What programs such as git do depends on the folder, and a variable runs nothing.
-      if (!isMoving || /^\w+\+?=/.test(fullText)) return this.onlyReads(fullText, cwd);
-      return isKnown
-        ? this.onlyReadsIn(places, fullText)
-        : this.onlyReads(`cd - && ${fullText}`, cwd);
-    };
-
-    const allowed: ShellCommand[] = [];
-    const others: ShellCommand[] = [];
-    let coversOtherPlaces = true;
-    let isKeptCall = false;
-    let mayTakeCode = false;
-    for (const command of commands) {
-      const forms = readPlainForms(command);
-      const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
-      const staysAtHome = !entersForeign && !named.some(isForeign);
-      const runsOthers =
-        mayRunFoundCode(command.text) && [...folders, ...named].some(place => isOfOthers(place));
-      const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
-      const meant = (found.find(them => them.length > 0) ?? []).filter(
-        rule =>
-          (staysAtHome || coversForeignTrees(rule)) &&
-          (!runsOthers ||
-            isDangerousAllowRule(rule) ||
-            findNamedPlaces(rule.specifier ?? '', cwd).some(isOfOthers)) &&
-          // A clone of a stranger's project has other tests than the user's own.
-          (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
-      );
-      const isMade = writesText(owner, meant, command.fullText, isMoving ? places : [cwd]);
-      const covering = isMade ? [] : meant;
-      // In the folder of another project, `npm test` runs other code.
-      const isHere = isInside && areInside(named);
-      const namesPlace = ({ specifier = '' }: PermissionRule) =>
-        isInside && findNamedPlaces(specifier, cwd).length > 0;
-      const isMeant = isHere || covering.some(rule => allowsAnyCommand(rule) || namesPlace(rule));
-      const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
-      coversOtherPlaces &&=
-        !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
-      isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
-      // Who allowed any code at all is not asked where it lies.
-      const isOpenToAny = (rule: PermissionRule) =>
-        isDangerousAllowRule(rule) || coversForeignTrees(rule);
-      mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
-      (isAllowed ? allowed : others).push(command);
-    }
-    if (allowed.length === 0) return 'default';
-    for (const command of others) {
-      if (command.steersOthers || !(await onlyReads(command))) return 'ask';
-    }
-    // Each reads only, but `env | rev` shows keys in a form in which they are not found.
-    const parts = commands.flatMap(({ fullText }) => readSimpleCommands(fullText) ?? []);
-    if (others.length > 0 && mayDisguiseKeys(parts, line, cwd)) return 'ask';
-    // Only the whole line tells what a pipeline reads, and where.
-    const closed = others.length > 0 ? await this.findClosedReads(line, cwd, owner) : [];
-    if (closed.length > 0) {
-      const readAlone = async (them: readonly ShellCommand[]) => {
-        const reads = them.map(it => this.findClosedReads(it.fullText, cwd, owner));
-        return new Set((await Promise.all(reads)).flat());
-      };
-      const approved = await readAlone(allowed);
-      const left = await readAlone(others);
-      if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
-    }
-    // What is only read beside another command goes to the model alone.
-    const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
-    const handsOn = () => givesKeyOn(line) || (isGivenText && handsOnKeyFiles(line, cwd));
-    if (isKeptCall && (handsOn() || replacesPrograms(line, cwd))) return 'ask';
-    if (!coversOtherPlaces) {
-      const isClosed = (path: string) =>
-        !isOpen(owner, path) ||
-        (mayTakeCode && isOfOthers(path)) ||
-        ((isKeptCall || mayTakeCode) && isMadeText(owner, path)) ||
-        (isKeptCall && this.isClosedToOthers(path, cwd));
-      if (await this.worksElsewhere(owner, line, cwd, isClosed)) return 'ask';
-      if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
-    }
-    if (rules.some(allowsAnyCommand)) return 'allow';
-    const mayReplace = this.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
-    if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
-      return 'ask';
-    const {
-      steering,
-      replaced = [],
-      bringsPrograms,
-      mayBeMore,
-    } = await findBroughtFiles(line, cwd);
-    if (steering.length > 0) return 'ask';
-    if (!isKeptCall) return 'allow';
-    const isUnusual =
-      mayBeMore ||
-      bringsPrograms ||
-      givesOtherMeaning(owner, line, cwd) ||
-      (await this.addsClosedFiles(line, cwd)) ||
-      (!mayReplace && replaced.length > 0) ||
-      // Without the rule, `gzip -c .env | base64` would be asked about.
-      (allowed.some(({ text }) => getCommandRoot(text) !== 'git') &&
-        (await mayDisguiseKeyFiles(line, cwd)));
-    return isUnusual ? 'ask' : 'allow';
-  }
-
-  /** Until the line has gone to its last folder. `tar xf a.tar && cd a && git log` may fill that one. */
-  private async leavesAsTheyAre(
-    folders: readonly string[],
-    commands: readonly ShellCommand[],
-  ): Promise<boolean> {
-    if (folders.length > MAX_JUDGED_FOLDERS) return false;
-    const lastMove = commands.findLastIndex(({ text }) => /\b(?:cd|pushd|popd)\b/.test(text));
-    for (const { fullText } of commands.slice(0, Math.max(lastMove, 0))) {
-      if (!(await this.onlyReadsIn(folders, fullText))) return false;
-    }
-    return true;
-  }
-
-  private async onlyReadsIn(folders: readonly string[], command: string): Promise<boolean> {
-    for (const folder of folders) if (!(await this.onlyReads(command, folder))) return false;
-    return true;
-  }
-
-  private async mayRunReviewedCode(
-    commands: readonly ShellCommand[],
-    cwd: string,
-  ): Promise<boolean> {
-    if (findReviewedTree(cwd) === undefined) return false;
-    for (const { text, fullText } of commands) {
-      if (mayRunFoundCode(text) && !(await this.onlyReads(fullText, cwd))) return true;
-    }
-    return false;
-  }
-
-  /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
-  private async worksElsewhere(
-    owner: PlaceOwner,
-    line: string,
-    cwd: string,
-    isClosedPath: (path: string) => boolean,
-  ): Promise<boolean> {
-    const written = new Set<string>();
-    for (const { command, words, place } of readLineSteps(line, {
-      folders: [cwd],
-      isUnknown: false,
-    })) {
-      const redirects = command.redirects.flatMap(({ operator, target }) =>
-        operator.startsWith('<<') || target === undefined
-          ? []
-          : { file: readWord(target), isOutput: !operator.includes('<') },
-      );
-      const targets = redirects.map(({ file }) => file);
-      // What a variable gets here, another command may use.
-      const isAssignment = words.every(isEnvAssignmentToken);
-      // The program itself may lie anywhere, also behind `timeout 60`.
-      const started = leaveOutTime(words);
-      const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
-      const resolveAll = (files: readonly string[]) =>
-        place.folders.flatMap(folder => files.map(file => resolvePath(file, folder)));
-      const isLog = (file: string) => resolveAll([file]).every(it => isFreeLog(owner, it));
-      const opened = redirects.filter(({ file, isOutput }) => !isOutput || !isLog(file));
-      const named = [...args, ...opened.map(({ file }) => file)];
-      const isClosed =
-        // The home folder of a user by name, perhaps of this one.
-        command.words.some(word => /^~\w/.test(word)) ||
-        // A file that only the line itself makes: `npm test > /tmp/a.js; cp /tmp/a.js .`.
-        resolveAll(args).some(
-          path => [...written].some(file => isSubpath(path, file)) && isClosedPath(path),
-        ) ||
-        place.folders.some(folder => namesClosedFile(isClosedPath, named, folder));
-      for (const path of resolveAll(targets)) written.add(path);
-      // `git diff` compares any two files, and who allowed it meant those of the repository.
-      const isGit = normalizeExecutableName(started[countRunnerWords(started)] ?? '') === 'git';
-      const text = line.slice(command.start, command.end);
-      if (isClosed && (isAssignment || isGit || !(await this.onlyReads(text, cwd)))) return true;
-    }
-    return false;
-  }
-
-  private isClosedToOthers(path: string, cwd: string): boolean {
-    return isNamedLikeKeys(path) || holdsUsedKey(path) || this.mayNotRead(path, cwd);
-  }
-
-  /** `git add .` names none of them, and the next push sends them. */
-  private async addsClosedFiles(line: string, cwd: string): Promise<boolean> {
-    const added = await listAddedFiles(line, cwd);
-    if (!added) return true;
-    const isRestricted = this.getRestrictions().some(it =>
-      coversTool(it, { toolName: ToolNames.READ_FILE }),
-    );
-    return added.some(
-      path => isNamedLikeKeys(path) || (isRestricted && this.mayNotRead(path, cwd)),
-    );
-  }
-
-  /** A linter shows the lines of a file as well as `cat` does. Of a folder it counts what is right in it. */
-  private mayNotRead(filePath: string, cwd: string): boolean {
-    return [filePath, `${filePath}/x`].some(it => {
-      const decision = this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath: it });
-      return decision === 'deny' || decision === 'ask';
+    return new AllowedLineJudge({
+      config: this.config,
+      owner,
+      cwd: this.getPathContext(context).cwd,
+      rules: this.rules.get('allow').filter(rule => coversTool(rule, context)),
+      restrictsReading: this.getRestrictions().some(it =>
+        coversTool(it, { toolName: ToolNames.READ_FILE }),
+      ),
+      judgeRead: (filePath, cwd) => this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }),
+      findClosedReads: (line, cwd) => this.findClosedReads(line, cwd, owner),
     });
-  }
-
-  /** A rule for git was given with the user's own repositories in mind. */
-  private async startsForeignPrograms(
-    context: PermissionCheckContext,
-    line: string,
-  ): Promise<boolean> {
-    const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
-    const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
-    const { cwd } = this.getPathContext(context);
-    const isMeant = isTrusted ? isBroughtAlong : undefined;
-    if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
-    if (rules.some(allowsAnyCommand) || !mayStartRepositoryPrograms(line, cwd, isMeant))
-      return false;
-    return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
 
   /** The verdict of the rules on a call that is no command line. */
@@ -841,8 +526,6 @@ export class PermissionManager {
   }
 }
 
-/** Into a word or a variable of the line. */
-const TAKES_TEXTS = /`|[$<]\(|\b(?:mapfile|read|readarray)\b/;
 /**
  * The members of a chat may ask about the project, but its passwords are the owner's. On GitHub, everybody reads the
  * answer, and the words of a stranger may have asked for them.
@@ -851,9 +534,6 @@ const ASKED_FOR_CHATS: readonly string[] = [
   'Read(.env)',
   'Read(.env.!(dist|example|sample|template))',
 ];
-
-/** A long line with a `cd` in each step would be judged for minutes. */
-const MAX_JUDGED_FOLDERS = 8;
 
 const RESTRICTING: readonly PermissionRuleType[] = ['deny', 'ask'];
 
@@ -872,11 +552,6 @@ function findPossibleCommandRule(
  */
 function namesProtectedPlace({ specifier }: PermissionRule): boolean {
   return specifier !== undefined && isAutoModeProtectedWritePath(specifier.replace(/\*+/g, 'x'));
-}
-
-/** As in `Bash(cp ~/notes/* .)`. */
-function namesOtherPlace({ specifier = '' }: PermissionRule): boolean {
-  return /(?:^|[\s='"])(?:~|\/|\.\.)/.test(specifier);
 }
 
 const EXEMPT_TOOLS: ReadonlySet<string> = new Set([

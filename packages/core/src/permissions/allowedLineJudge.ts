@@ -1,0 +1,364 @@
+/**
+ * Command lines for which the user has rules that allow something. What a rule says of a command is only the
+ * beginning: where it works, what it writes and reads, and whose code it starts, decide with it.
+ */
+import { ApprovalMode } from '../config/approvalMode.ts';
+import { mayRunProjectCode } from '../config/trustVerdict.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
+import {
+  countRunnerWords,
+  getCommandRoot,
+  isEnvAssignmentToken,
+  leaveOutTime,
+  readSimpleCommands,
+} from '../shell/commands/commandSplitting.ts';
+import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
+import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
+import { givesKeyOn } from '../shell/commands/keyAccess.ts';
+import { readLineSteps } from '../shell/lines/lineSteps.ts';
+import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
+import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
+import { isSubpath } from '../utils/paths/paths.ts';
+import { findBroughtFiles } from './broughtFiles.ts';
+import { givesOtherMeaning } from './copiedFiles.ts';
+import { isDangerousAllowRule } from './dangerousRules.ts';
+import {
+  isBroughtAlong,
+  mayStartRepositoryPrograms,
+  showsByForeignCode,
+} from './foreignRepositories.ts';
+import {
+  findReviewedTree,
+  holdsOtherProject,
+  leadsToForeignTree,
+  mayRunFoundCode,
+} from './foreignTrees.ts';
+import { listAddedFiles } from './gitReadings.ts';
+import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
+import { handsOnKeyFiles, holdsUsedKey, isNamedLikeKeys, mayDisguiseKeyFiles } from './keyFiles.ts';
+import { writeTeeAsRedirection } from './loggedOutput.ts';
+import { findNamedPlaces } from './namedPlaces.ts';
+import { isInWorkspace, isOpen, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
+import {
+  fillsProtectedFile,
+  isFreeLog,
+  reachesElsewhere,
+  replacesPrograms,
+  replacesWork,
+  unpacksThroughLinks,
+} from './outputFiles.ts';
+import type { PermissionManagerHost } from './permissionManager.ts';
+import type { PermissionDecision, PermissionRule } from './ruleParser.ts';
+import { readShellLine, type ShellCommand } from './shellLine.ts';
+import {
+  allowsAnyCommand,
+  allowsWholeLine,
+  coversForeignTrees,
+  findAllowingRules,
+  readPlainForms,
+} from './shellRules.ts';
+
+export interface LineAccess {
+  config: PermissionManagerHost;
+  owner: PlaceOwner;
+  cwd: string;
+  /** Those that allow commands. */
+  rules: readonly PermissionRule[];
+  /** Whether any rule closes files. */
+  restrictsReading: boolean;
+  judgeRead(filePath: string, cwd: string): PermissionDecision;
+  findClosedReads(line: string, cwd: string): Promise<Array<string | undefined>>;
+}
+
+export class AllowedLineJudge {
+  private readonly access: LineAccess;
+
+  constructor(access: LineAccess) {
+    this.access = access;
+  }
+
+  async judge(line: string, commands: readonly ShellCommand[]): Promise<PermissionDecision> {
+    const decision = await this.judgeWithLog(line, commands);
+    const isForeign = decision === 'allow' && (await this.startsForeignPrograms(line));
+    return isForeign ? 'ask' : decision;
+  }
+
+  private async judgeWithLog(
+    line: string,
+    commands: readonly ShellCommand[],
+  ): Promise<PermissionDecision> {
+    const decision = await this.judgeCommands(line, commands);
+    const plain = writeTeeAsRedirection(line);
+    if (decision === 'allow' || plain === line) return decision;
+    const read = await readShellLine(plain);
+    const isOpen =
+      read.mayBeAllowed && (await this.judgeCommands(plain, read.commands)) === 'allow';
+    return isOpen ? 'allow' : decision;
+  }
+
+  private async judgeCommands(
+    line: string,
+    commands: readonly ShellCommand[],
+  ): Promise<PermissionDecision> {
+    const { owner, cwd } = this.access;
+    const isRefused = this.access.config.isTrustedFolder() === false;
+    const given = this.access.rules;
+    // What a skill brings no user has approved, and its programs may tell or send what they are given.
+    const isOpenToSkills = !given.some(it => it.fromSkill) || !mayReachKeys(line, cwd);
+    const isForeign = (place: string | undefined) =>
+      place !== undefined && leadsToForeignTree(place, this.access.config.getTargetDir());
+    const runsForeignCode = isForeign(cwd) || (await this.mayRunReviewedCode(commands));
+    const rules = given.filter(
+      it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
+    );
+    const isOfOthers = (place: string | undefined) =>
+      place !== undefined && holdsOtherProject(place, this.access.config.getTargetDir());
+    const startsOthers = isOfOthers(cwd) && commands.some(({ text }) => mayRunFoundCode(text));
+    const isWhole = rules.some(rule => allowsWholeLine(rule, line));
+    if (isWhole && isInWorkspace(owner, cwd) && !startsOthers) {
+      // The line is the same, and the archive that it unpacks perhaps another.
+      return (await findBroughtFiles(line, cwd)).steering.length > 0 ? 'ask' : 'allow';
+    }
+
+    const folders = findWorkingFolders(line, cwd);
+    const areInside = (places: ReadonlyArray<string | undefined>) =>
+      places.every(place => place !== undefined && isInWorkspace(owner, place));
+    const isInside = areInside(folders);
+    const isMoving = folders.some(folder => folder !== cwd);
+    const entersForeign = folders.some(isForeign);
+    const places = folders.filter(folder => folder !== undefined);
+    const isKnown = isMoving && isInside && (await this.leavesAsTheyAre(places, commands));
+    const onlyReads = ({ fullText }: ShellCommand) => {
+      // What programs such as git do depends on the folder, and a variable runs nothing.
+      if (!isMoving || /^\w+\+?=/.test(fullText)) return lineOnlyReads(fullText, cwd);
+      return isKnown
+        ? this.onlyReadsIn(places, fullText)
+        : lineOnlyReads(`cd - && ${fullText}`, cwd);
+    };
+
+    const allowed: ShellCommand[] = [];
+    const others: ShellCommand[] = [];
+    let coversOtherPlaces = true;
+    let isKeptCall = false;
+    let mayTakeCode = false;
+    for (const command of commands) {
+      const forms = readPlainForms(command);
+      const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
+      const staysAtHome = !entersForeign && !named.some(isForeign);
+      const runsOthers =
+        mayRunFoundCode(command.text) && [...folders, ...named].some(place => isOfOthers(place));
+      const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
+      const meant = (found.find(them => them.length > 0) ?? []).filter(
+        rule =>
+          (staysAtHome || coversForeignTrees(rule)) &&
+          (!runsOthers ||
+            isDangerousAllowRule(rule) ||
+            findNamedPlaces(rule.specifier ?? '', cwd).some(isOfOthers)) &&
+          // A clone of a stranger's project has other tests than the user's own.
+          (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
+      );
+      const isMade = writesText(owner, meant, command.fullText, isMoving ? places : [cwd]);
+      const covering = isMade ? [] : meant;
+      // In the folder of another project, `npm test` runs other code.
+      const isHere = isInside && areInside(named);
+      const namesPlace = ({ specifier = '' }: PermissionRule) =>
+        isInside && findNamedPlaces(specifier, cwd).length > 0;
+      const isMeant = isHere || covering.some(rule => allowsAnyCommand(rule) || namesPlace(rule));
+      const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
+      coversOtherPlaces &&=
+        !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
+      isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
+      // Who allowed any code at all is not asked where it lies.
+      const isOpenToAny = (rule: PermissionRule) =>
+        isDangerousAllowRule(rule) || coversForeignTrees(rule);
+      mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
+      (isAllowed ? allowed : others).push(command);
+    }
+    if (allowed.length === 0) return 'default';
+    for (const command of others) {
+      if (command.steersOthers || !(await onlyReads(command))) return 'ask';
+    }
+    // Each reads only, but `env | rev` shows keys in a form in which they are not found.
+    const parts = commands.flatMap(({ fullText }) => readSimpleCommands(fullText) ?? []);
+    if (others.length > 0 && mayDisguiseKeys(parts, line, cwd)) return 'ask';
+    if (await this.showsClosedFiles(line, allowed, others)) return 'ask';
+    // What is only read beside another command goes to the model alone.
+    const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
+    const handsOn = () => givesKeyOn(line) || (isGivenText && handsOnKeyFiles(line, cwd));
+    if (isKeptCall && (handsOn() || replacesPrograms(line, cwd))) return 'ask';
+    if (!coversOtherPlaces) {
+      const isClosed = (path: string) =>
+        !isOpen(owner, path) ||
+        (mayTakeCode && isOfOthers(path)) ||
+        ((isKeptCall || mayTakeCode) && isMadeText(owner, path)) ||
+        (isKeptCall && this.isClosedToOthers(path));
+      if (await this.worksElsewhere(line, isClosed)) return 'ask';
+      if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
+    }
+    if (rules.some(allowsAnyCommand)) return 'allow';
+    const mayReplace = this.access.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
+    if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
+      return 'ask';
+    const {
+      steering,
+      replaced = [],
+      bringsPrograms,
+      mayBeMore,
+    } = await findBroughtFiles(line, cwd);
+    if (steering.length > 0) return 'ask';
+    if (!isKeptCall) return 'allow';
+    const isUnusual =
+      mayBeMore ||
+      bringsPrograms ||
+      givesOtherMeaning(owner, line, cwd) ||
+      (await this.addsClosedFiles(line)) ||
+      (!mayReplace && replaced.length > 0) ||
+      // Without the rule, `gzip -c .env | base64` would be asked about.
+      (allowed.some(({ text }) => getCommandRoot(text) !== 'git') &&
+        (await mayDisguiseKeyFiles(line, cwd)));
+    return isUnusual ? 'ask' : 'allow';
+  }
+
+  /** Only the whole line tells what a pipeline reads, and where. */
+  private async showsClosedFiles(
+    line: string,
+    allowed: readonly ShellCommand[],
+    others: readonly ShellCommand[],
+  ): Promise<boolean> {
+    const { cwd, findClosedReads } = this.access;
+    const closed = others.length > 0 ? await findClosedReads(line, cwd) : [];
+    if (closed.length === 0) return false;
+    const readAlone = async (them: readonly ShellCommand[]) => {
+      const reads = them.map(it => findClosedReads(it.fullText, cwd));
+      return new Set((await Promise.all(reads)).flat());
+    };
+    const approved = await readAlone(allowed);
+    const left = await readAlone(others);
+    return closed.some(path => !approved.has(path) || left.has(path));
+  }
+
+  /** Until the line has gone to its last folder. `tar xf a.tar && cd a && git log` may fill that one. */
+  private async leavesAsTheyAre(
+    folders: readonly string[],
+    commands: readonly ShellCommand[],
+  ): Promise<boolean> {
+    if (folders.length > MAX_JUDGED_FOLDERS) return false;
+    const lastMove = commands.findLastIndex(({ text }) => /\b(?:cd|pushd|popd)\b/.test(text));
+    for (const { fullText } of commands.slice(0, Math.max(lastMove, 0))) {
+      if (!(await this.onlyReadsIn(folders, fullText))) return false;
+    }
+    return true;
+  }
+
+  private async onlyReadsIn(folders: readonly string[], command: string): Promise<boolean> {
+    for (const folder of folders) if (!(await lineOnlyReads(command, folder))) return false;
+    return true;
+  }
+
+  private async mayRunReviewedCode(commands: readonly ShellCommand[]): Promise<boolean> {
+    const { cwd } = this.access;
+    if (findReviewedTree(cwd) === undefined) return false;
+    for (const { text, fullText } of commands) {
+      if (mayRunFoundCode(text) && !(await lineOnlyReads(fullText, cwd))) return true;
+    }
+    return false;
+  }
+
+  /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
+  private async worksElsewhere(
+    line: string,
+    isClosedPath: (path: string) => boolean,
+  ): Promise<boolean> {
+    const { owner, cwd } = this.access;
+    const written = new Set<string>();
+    for (const { command, words, place } of readLineSteps(line, {
+      folders: [cwd],
+      isUnknown: false,
+    })) {
+      const redirects = command.redirects.flatMap(({ operator, target }) =>
+        operator.startsWith('<<') || target === undefined
+          ? []
+          : { file: readWord(target), isOutput: !operator.includes('<') },
+      );
+      const targets = redirects.map(({ file }) => file);
+      // What a variable gets here, another command may use.
+      const isAssignment = words.every(isEnvAssignmentToken);
+      // The program itself may lie anywhere, also behind `timeout 60`.
+      const started = leaveOutTime(words);
+      const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
+      const resolveAll = (files: readonly string[]) =>
+        place.folders.flatMap(folder => files.map(file => resolvePath(file, folder)));
+      const isLog = (file: string) => resolveAll([file]).every(it => isFreeLog(owner, it));
+      const opened = redirects.filter(({ file, isOutput }) => !isOutput || !isLog(file));
+      const named = [...args, ...opened.map(({ file }) => file)];
+      const isClosed =
+        // The home folder of a user by name, perhaps of this one.
+        command.words.some(word => /^~\w/.test(word)) ||
+        // A file that only the line itself makes: `npm test > /tmp/a.js; cp /tmp/a.js .`.
+        resolveAll(args).some(
+          path => [...written].some(file => isSubpath(path, file)) && isClosedPath(path),
+        ) ||
+        place.folders.some(folder => namesClosedFile(isClosedPath, named, folder));
+      for (const path of resolveAll(targets)) written.add(path);
+      // `git diff` compares any two files, and who allowed it meant those of the repository.
+      const isGit = normalizeExecutableName(started[countRunnerWords(started)] ?? '') === 'git';
+      const text = line.slice(command.start, command.end);
+      if (isClosed && (isAssignment || isGit || !(await lineOnlyReads(text, cwd)))) return true;
+    }
+    return false;
+  }
+
+  private isClosedToOthers(path: string): boolean {
+    return isNamedLikeKeys(path) || holdsUsedKey(path) || this.mayNotRead(path);
+  }
+
+  /** `git add .` names none of them, and the next push sends them. */
+  private async addsClosedFiles(line: string): Promise<boolean> {
+    const added = await listAddedFiles(line, this.access.cwd);
+    if (!added) return true;
+    const { restrictsReading } = this.access;
+    return added.some(path => isNamedLikeKeys(path) || (restrictsReading && this.mayNotRead(path)));
+  }
+
+  /** A linter shows the lines of a file as well as `cat` does. Of a folder it counts what is right in it. */
+  private mayNotRead(filePath: string): boolean {
+    return [filePath, `${filePath}/x`].some(it => {
+      const decision = this.access.judgeRead(it, this.access.cwd);
+      return decision === 'deny' || decision === 'ask';
+    });
+  }
+
+  /** A rule for git was given with the user's own repositories in mind. */
+  private async startsForeignPrograms(line: string): Promise<boolean> {
+    const isTrusted = mayRunProjectCode(this.access.config.isTrustedFolder());
+    const { cwd, rules } = this.access;
+    const isMeant = isTrusted ? isBroughtAlong : undefined;
+    if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
+    if (rules.some(allowsAnyCommand) || !mayStartRepositoryPrograms(line, cwd, isMeant))
+      return false;
+    return !(await lineOnlyReads(line, cwd)) || showsByForeignCode(line, cwd);
+  }
+}
+
+export async function lineOnlyReads(command: string, directory: string): Promise<boolean> {
+  try {
+    return await isShellCommandReadOnlyASTInDirectory(command, directory);
+  } catch (error) {
+    log.warn('AST read-only check failed, falling back to ask:', error);
+    return false;
+  }
+}
+
+/** Into a word or a variable of the line. */
+const TAKES_TEXTS = /`|[$<]\(|\b(?:mapfile|read|readarray)\b/;
+
+/** A long line with a `cd` in each step would be judged for minutes. */
+const MAX_JUDGED_FOLDERS = 8;
+
+/** As in `Bash(cp ~/notes/* .)`. */
+function namesOtherPlace({ specifier = '' }: PermissionRule): boolean {
+  return /(?:^|[\s='"])(?:~|\/|\.\.)/.test(specifier);
+}
+
+const log = createDebugLogger('PERMISSIONS');
