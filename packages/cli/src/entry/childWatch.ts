@@ -11,9 +11,11 @@ import { existsSync, readFileSync } from 'node:fs';
 import type { EndingSignal } from '@tarn-code/core/runtime/exitCleanup';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import type { Farewell, TerminalUse, WordToChild, WordToParent } from '../runtime/waitingParent.ts';
+import type { WordChannel } from '../runtime/wordChannel.ts';
 
 export class ChildWatch {
   private readonly child: ChildProcess;
+  private readonly channel: WordChannel<WordToChild>;
   private hasForcedEnd = false;
   private farewell: Farewell | undefined;
   private terminal: TerminalUse | undefined;
@@ -29,9 +31,24 @@ export class ChildWatch {
   private firstQuestion: NodeJS.Timeout | undefined;
   private lastLimit: NodeJS.Timeout | undefined;
 
-  constructor(child: ChildProcess) {
+  constructor(child: ChildProcess, channel: WordChannel<WordToChild>) {
     this.child = child;
-    child.on('message', (word: WordToParent) => this.hear(word));
+    this.channel = channel;
+  }
+
+  hear(word: WordToParent): void {
+    const { isAwake, terminal, borrowerFile, farewell, hasKeyFlags = true } = word;
+    if (borrowerFile !== undefined) this.borrowerFile = borrowerFile;
+    if (terminal) this.follow(terminal);
+    if (isAwake) {
+      this.farewell = farewell;
+      this.hasKeyFlags = hasKeyFlags;
+      this.isAsked = false;
+      this.silentLooks = 0;
+      this.isUnwanted = false;
+      void this.giveKeysBack();
+    }
+    this.keepLooking();
   }
 
   /** Whether the terminal is not as the child has left it. */
@@ -95,21 +112,6 @@ export class ChildWatch {
     clearTimeout(this.lastLimit);
   }
 
-  private hear(word: WordToParent): void {
-    const { isAwake, terminal, borrowerFile, farewell, hasKeyFlags = true } = word;
-    if (borrowerFile !== undefined) this.borrowerFile = borrowerFile;
-    if (terminal) this.follow(terminal);
-    if (isAwake) {
-      this.farewell = farewell;
-      this.hasKeyFlags = hasKeyFlags;
-      this.isAsked = false;
-      this.silentLooks = 0;
-      this.isUnwanted = false;
-      void this.giveKeysBack();
-    }
-    this.keepLooking();
-  }
-
   private follow(terminal: TerminalUse): void {
     const wasLent = this.terminal === 'lent';
     this.lastTold = terminal;
@@ -156,7 +158,7 @@ export class ChildWatch {
   }
 
   private tell(word: WordToChild): void {
-    if (this.child.connected) this.child.send(word, () => {});
+    this.channel.tell(word);
   }
 
   /** The interface reads Ctrl+C as a key like any other, which is of no use when it doesn't read. */
@@ -178,7 +180,7 @@ export class ChildWatch {
     if (!keySwitch || keySwitch.isLeft) return;
     keySwitch.isLeft = true;
     await keySwitch.done;
-    if (!this.child.connected) return;
+    if (!this.channel.isOpen()) return;
     this.keySwitch = undefined;
     this.tell('keys are yours');
   }

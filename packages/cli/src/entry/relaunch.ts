@@ -2,7 +2,7 @@
 // The child can ask to be started again. The user waits for the parent first, so it loads nothing
 // before the child is on its way.
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { once } from 'node:events';
+import { Socket } from 'node:net';
 import { constants } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
 import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
@@ -12,10 +12,15 @@ import {
 } from '@tarn-code/core/utils/process/standardStreams';
 import {
   NO_RELAUNCH_VARIABLE,
+  nameParent,
+  PARENT_DESCRIPTOR,
   RELAUNCH_EXIT_CODE,
   type RelaunchWish,
   UPDATE_RELAUNCH_EXIT_CODE,
+  type WordToChild,
+  type WordToParent,
 } from '../runtime/waitingParent.ts';
+import { openWordChannel, type WordChannel } from '../runtime/wordChannel.ts';
 import type { ChildWatch } from './childWatch.ts';
 
 export interface RelaunchOptions {
@@ -93,24 +98,26 @@ export async function runProgramAgain(
     process.execPath,
     [...process.execArgv, ...runtimeArguments, entryScript, ...programArguments],
     {
-      // The channel closes when this process is killed. Beside that it only tells of Ctrl-C.
-      stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-      env: { ...process.env, [NO_RELAUNCH_VARIABLE]: String(process.pid) },
+      // The last one closes when this process is killed. Beside that it only tells of Ctrl-C. Where that makes
+      // a difference, on Windows, the child has to be able to read and write at the same time.
+      stdio: ['inherit', 'inherit', 'inherit', 'overlapped'],
+      env: { ...process.env, [NO_RELAUNCH_VARIABLE]: nameParent(process.pid) },
     },
   );
-  let isAtWork = false;
-  child.on('message', message => {
-    const { relaunch, isAtWork: isTold } = Object(message);
-    if (relaunch) onWish?.(relaunch);
-    if (isTold) isAtWork = true;
-  });
   const ended = waitForEnd(child);
-  const { watch, dispose } = await guardChild(child);
+  const socket = child.stdio?.[PARENT_DESCRIPTOR];
+  // It could not be started, which is told in a moment.
+  if (!(socket instanceof Socket)) return ended;
+  let isAtWork = false;
+  const { watch, channel, dispose } = await guardChild(child, socket, word => {
+    if (word.relaunch) onWish?.(word.relaunch);
+    if (word.isAtWork) isAtWork = true;
+  });
   for (const signal of takeSignals()) child.kill(signal);
   try {
     const status = await ended;
     // What it has said may come after its end.
-    if (child.signalCode && child.connected) await once(child, 'disconnect');
+    if (child.signalCode) await channel.closed;
     const needsTerminal = child.signalCode || (await watch.hasChangedTerminal());
     const takesOutput = !needsTerminal || (await restoreTerminal());
     if (takesOutput && child.signalCode && !ORDERLY_ENDS.has(child.signalCode)) watch.reportLoss();
@@ -145,11 +152,16 @@ async function releaseDebuggerPort(): Promise<void> {
 
 interface ChildGuard {
   watch: ChildWatch;
+  channel: WordChannel<WordToChild>;
   dispose: () => void;
 }
 
 /** What a terminal sends, it sends to both processes; what a program sends reaches only this one. */
-async function guardChild(child: ChildProcess): Promise<ChildGuard> {
+async function guardChild(
+  child: ChildProcess,
+  socket: Socket,
+  hear: (word: WordToParent) => void,
+): Promise<ChildGuard> {
   const ignore = () => {};
   const profile = () => child.kill('SIGUSR1');
   process.on('SIGQUIT', ignore);
@@ -159,7 +171,12 @@ async function guardChild(child: ChildProcess): Promise<ChildGuard> {
     loadExitCleanup(),
     import('./childWatch.ts'),
   ]);
-  const watch = new ChildWatch(child);
+  // What the child has said meanwhile has waited in the socket.
+  const channel = openWordChannel<WordToChild, WordToParent>(socket, word => {
+    hear(word);
+    watch.hear(word);
+  });
+  const watch = new ChildWatch(child, channel);
   const unregister = registerSignalHandler(signal => {
     watch.passOn(signal);
     return true;
@@ -167,6 +184,7 @@ async function guardChild(child: ChildProcess): Promise<ChildGuard> {
   const endTogether = bindToThisProcess(child);
   return {
     watch,
+    channel,
     dispose: () => {
       endTogether();
       watch.dispose();
