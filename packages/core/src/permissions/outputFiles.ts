@@ -85,22 +85,6 @@ function bringsSteeringFiles({ from, to }: CopiedFile): boolean {
 
 const MAKING_LINKS = /\bln\b|^(?=(.*?\bcp\b))\1.*\s-(?:\w*[ls]|-[ls])/s;
 
-/**
- * Who allowed `cp` and `npx vitest` did not allow `awk` under the name of `vitest`, which would run any text that
- * stands behind it.
- */
-export function replacesPrograms(line: string, cwd: string): boolean {
-  if (!/\b(?:cp|install|ln|mv)\b/.test(line)) return false;
-  const makesLinks = MAKING_LINKS.test(line);
-  return extractShellOperationsAcrossCommand(line, cwd).some(
-    ({ virtualTool, filePath = '' }) =>
-      (makesLinks || EDIT_TOOLS.has(virtualTool)) &&
-      [filePath, canonicalizePath(filePath) ?? ''].some(it => INSTALLED_PROGRAMS.test(it)),
-  );
-}
-
-const INSTALLED_PROGRAMS = /\/(?:node_modules|\.?venv)(?:\/|$)/;
-
 function findNames(filePath: string | undefined): string[] {
   if (filePath === undefined) return [];
   const found = expandWildcards({ virtualTool: 'list_directory', filePath, hasWildcards: true });

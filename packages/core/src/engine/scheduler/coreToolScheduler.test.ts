@@ -426,6 +426,56 @@ describe('answers to a question', () => {
     ]);
   });
 
+  test('a read makes the text of the next call known, and no command runs behind a change that failed', async () => {
+    const home = createTestHome();
+    onTestFinished(home.remove);
+    const config = new Config({ interactive: true, targetDir: home.project });
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new ReadFileTool(config));
+    registry.registerTool(new EditTool(config));
+    registry.registerTool(new ShellTool(config));
+    config.toolRegistry = registry;
+    home.write('a.txt', 'one\ntwo\n');
+    const asked = new Set<unknown>();
+    const { scheduler, batches } = startScheduler(config, {
+      onToolCallsUpdate: calls => {
+        for (const call of calls) {
+          if (call.status !== 'awaiting_approval' || asked.has(call.request)) continue;
+          asked.add(call.request);
+          void call.confirmationDetails.onConfirm('proceed_once');
+        }
+      },
+    });
+    const change = (from: string, to: string) =>
+      makeRequest('edit', { file_path: 'a.txt', old_string: from, new_string: to });
+    const run = (command: string) => makeRequest('run_shell_command', { command });
+    const calls = [
+      makeRequest('read_file', { file_path: 'a.txt' }),
+      change('one', '1'),
+      run('cp a.txt b.txt'),
+      change('three', '3'),
+      run('cp a.txt c.txt'),
+      run('cat a.txt'),
+      change('two', '2'),
+    ];
+    void scheduler.schedule(calls, never);
+    await vi.waitUntil(() => batches.length > 0, 20_000);
+    const done = batches[0] ?? [];
+    expect(done.map(({ status }) => status)).toEqual([
+      'success',
+      'success',
+      'success',
+      'error',
+      'error',
+      'success',
+      'success',
+    ]);
+    expect([...asked]).toEqual([calls[1], calls[2], calls[6]]);
+    expect(textOf(done[4])).toContain('a change of a file before it failed');
+    expect([home.read('a.txt'), home.read('b.txt')]).toEqual(['1\n2\n', '1\ntwo\n']);
+    expect(existsSync(join(home.project, 'c.txt'))).toBe(false);
+  });
+
   test('what only reads is judged by what earlier calls have made of the files', async () => {
     const home = createTestHome();
     onTestFinished(home.remove);
