@@ -5,11 +5,14 @@
 import { ApprovalMode } from '../config/approvalMode.ts';
 import type { SessionValues } from '../config/values.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
+import { getRealPath } from '../utils/paths/paths.ts';
 import { buildPermissionCheckContext } from './permissionFlow.ts';
 import type { PermissionManager } from './permissionManager.ts';
 
 export interface ReadingSession extends Pick<SessionValues, 'getTargetDir'> {
-  getPermissionManager(): Pick<PermissionManager, 'findMatchingDenyRule'> | undefined;
+  getPermissionManager():
+    | Pick<PermissionManager, 'findMatchingDenyRule' | 'findMatchingAskRule'>
+    | undefined;
 }
 
 export interface SearchingSession extends Pick<SessionValues, 'getTargetDir' | 'getApprovalMode'> {
@@ -22,6 +25,25 @@ export function findReadDenial(session: ReadingSession, filePath: string): strin
   return session
     .getPermissionManager()
     ?.findMatchingDenyRule({ toolName: ToolNames.READ_FILE, filePath, cwd });
+}
+
+/**
+ * Why a file stays away that would reach the model without anyone asking for it: a rule of the project, a skill, an agent.
+ * Such a file may be a link to one that the model gets only after a question, and here there is none.
+ */
+export function explainClosedFile(session: ReadingSession, filePath: string): string | undefined {
+  const denial = findReadDenial(session, filePath);
+  if (denial !== undefined) return describeReadDenial(denial);
+  const target = getRealPath(filePath);
+  if (target === filePath) return undefined;
+  const question = session.getPermissionManager()?.findMatchingAskRule({
+    toolName: ToolNames.READ_FILE,
+    filePath: target,
+    cwd: session.getTargetDir(),
+  });
+  // "Read" alone asks for every file, and says nothing of this one.
+  if (!question?.includes('(')) return undefined;
+  return `It is a link to a file that the rule "${question}" lets no one read without a question.`;
 }
 
 /**
