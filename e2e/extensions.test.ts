@@ -34,6 +34,10 @@ async function waitForServer(terminal: TerminalDriver): Promise<void> {
 
 test('an extension that is being written is there at once, and its folder stays when it goes', async () => {
   expect(await extensions('new', 'demo', 'starter')).toMatchObject({ code: 0 });
+  // The system makes no folders there.
+  if (process.platform === 'linux') {
+    expect(await extensions('new', '/proc/demo')).toMatchObject({ code: 1 });
+  }
   // In place of `npm install`.
   symlinkSync(join(projectFolder, 'node_modules'), join(home.project, 'demo/node_modules'));
   expect(await extensions('link', 'demo')).toMatchObject({ code: 1 });
