@@ -72,7 +72,19 @@ export function getHeapRelaunchArgs(
   return [`--max-old-space-size=${targetMb}`];
 }
 
+/**
+ * For programs without a screen: a process that computes for long hears no signal, so another one hears them in
+ * its place. Returns in the process that does the work.
+ */
+export async function letParentHearSignals(): Promise<void> {
+  const isAlone = process.env[NO_RELAUNCH_VARIABLE] || process.versions['bun'];
+  if (isAlone || process.platform === 'win32') return;
+  await relaunchOnExitCode(() => runProgramAgain([], { mayEndSlowly: true }));
+}
+
 export interface ProgramStart {
+  /** As long as it reacts, it is never ended by force. */
+  mayEndSlowly?: boolean;
   /** Those of this process, unless they say otherwise. */
   programArguments?: readonly string[];
   /** Gets what the child tells about its next start. */
@@ -84,7 +96,12 @@ export interface ProgramStart {
 /** Runs this very program again with more options for its runtime and gives its exit code. */
 export async function runProgramAgain(
   runtimeArguments: readonly string[],
-  { programArguments = process.argv.slice(2), onWish, onLostStart }: ProgramStart = {},
+  {
+    programArguments = process.argv.slice(2),
+    onWish,
+    onLostStart,
+    mayEndSlowly = false,
+  }: ProgramStart = {},
 ): Promise<number> {
   const entryScript = process.argv[1] ?? '';
   await releaseDebuggerPort();
@@ -105,7 +122,7 @@ export async function runProgramAgain(
     if (isTold) isAtWork = true;
   });
   const ended = waitForEnd(child);
-  const { watch, dispose } = await guardChild(child);
+  const { watch, dispose } = await guardChild(child, mayEndSlowly);
   for (const signal of takeSignals()) child.kill(signal);
   try {
     const status = await ended;
@@ -149,28 +166,29 @@ interface ChildGuard {
 }
 
 /** What a terminal sends, it sends to both processes; what a program sends reaches only this one. */
-async function guardChild(child: ChildProcess): Promise<ChildGuard> {
+async function guardChild(child: ChildProcess, mayEndSlowly: boolean): Promise<ChildGuard> {
   const ignore = () => {};
   const profile = () => child.kill('SIGUSR1');
   process.on('SIGQUIT', ignore);
   // Without a listener, Node.js opens a debugger port in this process, which is of no use.
   if (process.platform !== 'win32') process.on('SIGUSR1', profile);
-  const [{ registerSignalHandler }, { ChildWatch }] = await Promise.all([
+  const [{ followAbruptSignals, registerSignalHandler }, { ChildWatch }] = await Promise.all([
     loadExitCleanup(),
     import('./childWatch.ts'),
   ]);
-  const watch = new ChildWatch(child);
-  const unregister = registerSignalHandler(signal => {
+  const watch = new ChildWatch(child, mayEndSlowly);
+  const passOn = (signal: NodeJS.Signals) => {
     watch.passOn(signal);
     return true;
-  });
+  };
+  const stopListening = [registerSignalHandler(passOn), followAbruptSignals(passOn)];
   const endTogether = bindToThisProcess(child);
   return {
     watch,
     dispose: () => {
       endTogether();
       watch.dispose();
-      unregister();
+      for (const stop of stopListening) stop();
       process.off('SIGQUIT', ignore).off('SIGUSR1', profile);
     },
   };
