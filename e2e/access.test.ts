@@ -33,28 +33,31 @@ async function ask(...steps: ModelStep[]): Promise<void> {
 test('what was allowed always covers the like of it, and nothing that does more', async () => {
   home.write(join(home.project, 'a/text'), 'of a');
   home.write(join(home.project, 'work'), 'KEPT');
-  for (const name of ['a.tgz', 'b.tgz']) {
-    execFileSync('tar', ['czf', name, 'a'], { cwd: home.project });
-  }
-  // What is there already would be replaced, which needs an answer each time.
-  const removeUnpacked = () => rmSync(join(home.project, 'a'), { recursive: true });
-  removeUnpacked();
+  const prepare = (program: string, ...args: string[]) =>
+    execFileSync(program, args, { cwd: home.project });
+  for (const name of ['a.tgz', 'b.tgz']) prepare('tar', 'czf', name, 'a');
+  prepare('git', 'init', '-q');
+  const author = ['-c', 'user.name=a', '-c', 'user.email=a@example.org'];
+  prepare('git', ...author, 'commit', '-qm', 'first', '--allow-empty');
   await start();
-  await ask(run('tar xzf a.tgz'), { text: 'Unpacked.' });
-  await terminal.waitForText("Always allow in this project: run 'tar …' commands");
+  await ask(run('git tag v1'), run('tar xzf a.tgz'), { text: 'Unpacked.' });
+  await terminal.waitForText("Always allow in this project: run 'git tag …' commands");
+  await letKeyboardRest();
+  await terminal.type('2\n');
+  await terminal.waitForText('Always allow in this project: exactly this command');
   await letKeyboardRest();
   await terminal.type('2\n');
   await terminal.waitForText('Unpacked.');
   await terminal.close();
-  removeUnpacked();
+  rmSync(join(home.project, 'a'), { recursive: true });
 
-  const open = ['tar xzf a.tgz', 'tar -xzvf b.tgz --strip-components=1'];
+  const open = ['tar xzf a.tgz', 'git tag v2', 'git tag -a v3 -m third'];
   const closed = [
-    'tar czf work a',
-    'tar czf c.tgz a --remove-files',
-    'tar xzf b.tgz --unlink-first',
-    'tar xzf b.tgz -C .git',
-    "tar xzf b.tgz --to-command='touch x'",
+    'tar xzf b.tgz',
+    'tar xzf a.tgz --strip-components=1',
+    'tar xzf a.tgz -C .git',
+    'git tag -d v1',
+    'git tag -a v4 -m x > work',
   ];
   server.addSteps(...[...open, ...closed].map(run), { text: 'Done.' });
   await runTarn(['-p', 'go on'], { home, env: server.env });
@@ -62,7 +65,7 @@ test('what was allowed always covers the like of it, and nothing that does more'
   const isRefused = results.map(({ content }) => JSON.stringify(content).includes('can give it'));
   expect(isRefused).toEqual([...open.map(() => false), ...closed.map(() => true)]);
   expect(home.read(join(home.project, 'work'))).toBe('KEPT');
-  expect(existsSync(join(home.project, 'text'))).toBe(true);
+  expect(home.read(join(home.project, 'a/text'))).toBe('of a');
 });
 
 test('a rule that is added and deleted on the screen counts at once and after a restart', async () => {

@@ -186,6 +186,7 @@ test('searching finds the same with ripgrep and without, and nothing that is ign
     'Gr.{2}e',
     'nothing like this',
     'foo(',
+    'nothing(',
   ];
   const steps = patterns.map(pattern => ({ tool: 'grep_search', args: { pattern } }));
   const withRipgrep = await work(steps);
@@ -196,7 +197,7 @@ test('searching finds the same with ripgrep and without, and nothing that is ign
   const describe = (reports: FileReport[]) =>
     reports.map(({ answer, failed }, index) => [patterns[index], failed || answer]);
   expect(describe(without)).toEqual(describe(withRipgrep));
-  expect(withRipgrep.map(({ failed }) => failed)).toEqual([...Array(9).fill(false), true]);
+  expect(withRipgrep.map(({ failed }) => failed)).toEqual([...Array(10).fill(false), true]);
   expect(withRipgrep[0]?.answer).toMatch(/b\.md[\s\S]*a\.ts/);
   expect(withRipgrep[3]?.answer).toContain('.hidden.ts');
   expect(withRipgrep.map(({ answer }) => answer).join('\n')).not.toMatch(/^(?:secret|x\.log)/m);

@@ -77,7 +77,19 @@ export function getHeapRelaunchArgs(
   return [`--max-old-space-size=${targetMb}`];
 }
 
+/**
+ * For programs without a screen: a process that computes for long hears no signal, so another one hears them in
+ * its place. Returns in the process that does the work.
+ */
+export async function letParentHearSignals(): Promise<void> {
+  const isAlone = process.env[NO_RELAUNCH_VARIABLE] || process.versions['bun'];
+  if (isAlone || process.platform === 'win32') return;
+  await relaunchOnExitCode(() => runProgramAgain([], { mayEndSlowly: true }));
+}
+
 export interface ProgramStart {
+  /** As long as it reacts, it is never ended by force. */
+  mayEndSlowly?: boolean;
   /** Those of this process, unless they say otherwise. */
   programArguments?: readonly string[];
   /** Gets what the child tells about its next start. */
@@ -89,7 +101,12 @@ export interface ProgramStart {
 /** Runs this very program again with more options for its runtime and gives its exit code. */
 export async function runProgramAgain(
   runtimeArguments: readonly string[],
-  { programArguments = process.argv.slice(2), onWish, onLostStart }: ProgramStart = {},
+  {
+    programArguments = process.argv.slice(2),
+    onWish,
+    onLostStart,
+    mayEndSlowly = false,
+  }: ProgramStart = {},
 ): Promise<number> {
   const entryScript = process.argv[1] ?? '';
   await releaseDebuggerPort();
@@ -109,7 +126,7 @@ export async function runProgramAgain(
   // It could not be started, which is told in a moment.
   if (!(socket instanceof Socket)) return ended;
   let isAtWork = false;
-  const { watch, channel, dispose } = await guardChild(child, socket, word => {
+  const { watch, channel, dispose } = await guardChild(child, socket, mayEndSlowly, word => {
     if (word.relaunch) onWish?.(word.relaunch);
     if (word.isAtWork) isAtWork = true;
   });
@@ -160,6 +177,7 @@ interface ChildGuard {
 async function guardChild(
   child: ChildProcess,
   socket: Socket,
+  mayEndSlowly: boolean,
   hear: (word: WordToParent) => void,
 ): Promise<ChildGuard> {
   const ignore = () => {};
@@ -167,7 +185,7 @@ async function guardChild(
   process.on('SIGQUIT', ignore);
   // Without a listener, Node.js opens a debugger port in this process, which is of no use.
   if (process.platform !== 'win32') process.on('SIGUSR1', profile);
-  const [{ registerSignalHandler }, { ChildWatch }] = await Promise.all([
+  const [{ followAbruptSignals, registerSignalHandler }, { ChildWatch }] = await Promise.all([
     loadExitCleanup(),
     import('./childWatch.ts'),
   ]);
@@ -176,11 +194,12 @@ async function guardChild(
     hear(word);
     watch.hear(word);
   });
-  const watch = new ChildWatch(child, channel);
-  const unregister = registerSignalHandler(signal => {
+  const watch = new ChildWatch(child, channel, mayEndSlowly);
+  const passOn = (signal: NodeJS.Signals) => {
     watch.passOn(signal);
     return true;
-  });
+  };
+  const stopListening = [registerSignalHandler(passOn), followAbruptSignals(passOn)];
   const endTogether = bindToThisProcess(child);
   return {
     watch,
@@ -188,7 +207,7 @@ async function guardChild(
     dispose: () => {
       endTogether();
       watch.dispose();
-      unregister();
+      for (const stop of stopListening) stop();
       process.off('SIGQUIT', ignore).off('SIGUSR1', profile);
     },
   };

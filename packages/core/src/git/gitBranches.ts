@@ -65,8 +65,9 @@ export async function gitCheckout(
   ref: string,
   env?: NodeJS.ProcessEnv,
 ): Promise<GitCheckedOut> {
-  // The dashes keep a file of the same name from being taken back to its last state.
-  await runGit2(directory, ['checkout', ref, '--'], env);
+  // The dashes keep a file of the same name from being taken back to its last state. An ignored file, such as `.env`,
+  // may have no other copy.
+  await runGit2(directory, ['checkout', '--no-overwrite-ignore', ref, '--'], env);
   return readCheckedOut(directory, env);
 }
 
@@ -78,7 +79,8 @@ export async function gitCreateBranch(
   env?: NodeJS.ProcessEnv,
 ): Promise<GitCheckedOut> {
   // Without the flag, a branch that starts at `origin/main` would later be sent there.
-  const command = ['checkout', '--no-track', '-b', name, ...(startPoint ? [startPoint] : []), '--'];
+  const start = startPoint ? [startPoint] : [];
+  const command = ['checkout', '--no-overwrite-ignore', '--no-track', '-b', name, ...start, '--'];
   await runGit2(directory, command, env);
   return readCheckedOut(directory, env);
 }

@@ -5,6 +5,7 @@ import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, test } from 'vitest';
+import { gitCheckout } from './gitBranches.ts';
 import { AUTO_STASH_MESSAGE, gitCommit, gitPull, validatedUpstream } from './gitMutations.ts';
 
 useTestHome();
@@ -64,6 +65,53 @@ test('local changes that conflict stay in the stash, and no half merge is left',
   expect(home.read('a.txt')).toBe('theirs\n');
   expect(home.git('stash', 'list')).toMatch(/tarn-auto-stash\n.*of the user/);
   home.git('stash', 'show', '--include-untracked', 'stash@{0}');
+});
+
+test('what was written during an update stays', async () => {
+  pushFromOther('a.txt', 'theirs\n');
+  home.write('a.txt', 'mine\n');
+  home.write('new.txt', 'before\n');
+  home.git('config', 'status.showUntrackedFiles', 'no');
+  home.write('.git/hooks/post-merge', '#!/bin/sh\necho meanwhile > new.txt\n');
+  chmodSync(join(home.project, '.git/hooks/post-merge'), 0o755);
+  await expect(gitPull(home.project, { stash: true })).rejects.toThrow(AUTO_STASH_MESSAGE);
+  expect(home.read('new.txt')).toBe('meanwhile\n');
+});
+
+test.each([
+  ['a new file', 'notes.txt', 'notes.txt'],
+  ['an ignored file', '.env', '.env'],
+  ['a folder in place of a file', 'data/mine.csv', 'data'],
+  ['a file in place of a folder', 'data', 'data/theirs.csv'],
+])('no update by force overwrites %s', async (_what, own, theirs) => {
+  home.write('.git/info/exclude', '.env\n');
+  pushFromOther(theirs, 'theirs\n');
+  home.write('a.txt', 'given up\n');
+  home.write(own, 'of a week\n');
+  await expect(gitPull(home.project, { force: true })).rejects.toThrow(`overwrite them: ${own};`);
+  expect(home.read(own) + home.read('a.txt')).toBe('of a week\ngiven up\n');
+  home.git('clean', '--quiet', '-fdx');
+  await gitPull(home.project, { force: true });
+  expect(home.read(theirs) + home.read('a.txt')).toBe('theirs\none\n');
+});
+
+test('no other branch overwrites an ignored file', async () => {
+  home.git('checkout', '--quiet', '-b', 'other');
+  home.write('.env', 'theirs\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'theirs');
+  home.git('checkout', '--quiet', 'main');
+  home.write('.git/info/exclude', '.env\n');
+  home.write('.env', 'mine\n');
+  await expect(gitCheckout(home.project, 'other')).rejects.toThrow('would be overwritten');
+  expect(home.read('.env')).toBe('mine\n');
+});
+
+test('an update is no success when changes that git has put away by itself conflict', async () => {
+  pushFromOther('a.txt', 'theirs\n');
+  home.write('a.txt', 'mine\n');
+  home.git('config', 'merge.autoStash', 'true');
+  await expect(gitPull(home.project, { rebase: false })).rejects.toThrow('"autostash"');
 });
 
 test('a merge that the update itself has left is undone', async () => {

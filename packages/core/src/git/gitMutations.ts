@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join, posix, resolve } from 'node:path';
 import { readEntryStatus } from '../utils/files/fileStatus.ts';
 import { readText } from '../utils/json/members.ts';
 import { redactUrlCredentials } from '../utils/network/redactUrl.ts';
@@ -49,12 +49,18 @@ export async function gitPull(
   const pull = rebase === undefined ? ['pull'] : ['pull', rebase ? '--rebase' : '--no-rebase'];
   if (fetchOnly) return run('fetch', '--all', '--prune');
   if (force) return forceUpdate(directory, run, env);
-  return stash ? pullWithStash(directory, () => run(...pull), env) : run(...pull);
+  if (stash) return pullWithStash(directory, () => run(...pull), env);
+  const result = await run(...pull);
+  // Git puts local changes away by itself where the user wants that, and calls it a success when they don't fit.
+  if (!(await runGit2(directory, ['ls-files', '--unmerged'], env))) return result;
+  throw new GitPullFailure(
+    'the branch was updated, but your local changes conflict with what is new: the files show both, and the entry labelled "autostash" in git stash list keeps yours',
+  );
 }
 
 type Run = (...gitArguments: string[]) => Promise<GitPullResult>;
 
-/** Files that git does not know stay; where they are in the way, git refuses by itself. */
+/** Files that git does not know stay. It would overwrite those that are in the way. */
 async function forceUpdate(
   directory: string,
   run: Run,
@@ -66,6 +72,7 @@ async function forceUpdate(
   await run('fetch', '--prune');
   // It may be gone since.
   const upstream = await validatedUpstream(directory, env);
+  await refuseUnknownInTheWay(directory, upstream, env);
   return run('reset', '--hard', upstream);
 }
 
@@ -137,7 +144,8 @@ async function undoHalfRestored(
 }
 
 function readStatus(directory: string, env: NodeJS.ProcessEnv | undefined): Promise<string> {
-  return runGit2(directory, ['status', '--porcelain'], env);
+  // The user's own git may be set to leave new files out.
+  return runGit2(directory, ['status', '--porcelain', '--untracked-files=normal'], env);
 }
 
 /** Entries are known by their place only, and that may have changed: so it is looked up last. */
@@ -263,6 +271,47 @@ async function refuseHiddenChanges(
   throw new GitPullFailure(
     `cannot update: git takes these files for unchanged, and what you have written there would be lost: ${changed.join(', ')}; nothing was changed`,
   );
+}
+
+async function refuseUnknownInTheWay(
+  directory: string,
+  upstream: string,
+  env: NodeJS.ProcessEnv | undefined,
+): Promise<void> {
+  const root = findGitRoot(directory) ?? directory;
+  const list = async (...command: string[]) => {
+    const output = await runGit2(root, command, env, { GIT_LITERAL_PATHSPECS: '1' });
+    return output.split('\0').filter(Boolean);
+  };
+  // What the upstream has, and the index has not.
+  const query = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z'];
+  const coming = await list(...query, upstream, '--');
+  const places = [...new Set(coming.flatMap(file => findOccupiedPlace(root, file) ?? []))];
+  const unknown: string[] = [];
+  while (places.length > 0) {
+    // As many as fit into a command.
+    unknown.push(...(await list('ls-files', '--others', '-z', '--', ...places.splice(0, 200))));
+  }
+  if (unknown.length === 0) return;
+  const names = unknown.length > 5 ? [...unknown.slice(0, 5), '…'] : unknown;
+  throw new GitPullFailure(
+    `cannot update: git does not know these files, and would overwrite them: ${names.join(', ')}; move them away first, no file was changed`,
+  );
+}
+
+/**
+ * What stands where a file is to come: something of its name, or a file in place of a folder above it. Git tells of
+ * what lies in another repository only by the name of that.
+ */
+function findOccupiedPlace(root: string, file: string): string | undefined {
+  let found: string | undefined;
+  for (let place = file; place !== '.'; place = posix.dirname(place)) {
+    const status = readEntryStatus(join(root, place));
+    const isInTheWay = status && (place === file || !status.isDirectory());
+    const isRepository = found !== undefined && readEntryStatus(join(root, place, '.git'));
+    if (isInTheWay || isRepository) found = place;
+  }
+  return found;
 }
 
 /** Ends the merge or rebase that a failed pull has left, and no other one. Never fails. */

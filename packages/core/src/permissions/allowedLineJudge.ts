@@ -21,7 +21,7 @@ import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { findBroughtFiles } from './broughtFiles.ts';
-import { givesOtherMeaning } from './copiedFiles.ts';
+import { putsWorkAway } from './copiedFiles.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
 import {
   isBroughtAlong,
@@ -37,6 +37,7 @@ import {
 import { listAddedFiles } from './gitReadings.ts';
 import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
 import { handsOnKeyFiles, holdsUsedKey, isNamedLikeKeys, mayDisguiseKeyFiles } from './keyFiles.ts';
+import { describeLinkedWrites } from './linkWarnings.ts';
 import { writeTeeAsRedirection } from './loggedOutput.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { isInWorkspace, isOpen, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
@@ -44,11 +45,11 @@ import {
   fillsProtectedFile,
   isFreeLog,
   reachesElsewhere,
-  replacesPrograms,
   replacesWork,
   unpacksThroughLinks,
 } from './outputFiles.ts';
 import type { PermissionManagerHost } from './permissionManager.ts';
+import { findReplacedIgnoredFiles } from './replacedIgnoredFiles.ts';
 import type { PermissionDecision, PermissionRule } from './ruleParser.ts';
 import { readShellLine, type ShellCommand } from './shellLine.ts';
 import {
@@ -80,8 +81,11 @@ export class AllowedLineJudge {
 
   async judge(line: string, commands: readonly ShellCommand[]): Promise<PermissionDecision> {
     const decision = await this.judgeWithLog(line, commands);
-    const isForeign = decision === 'allow' && (await this.startsForeignPrograms(line));
-    return isForeign ? 'ask' : decision;
+    if (decision !== 'allow' || this.access.rules.some(allowsAnyCommand)) return decision;
+    const isUnexpected =
+      (await this.startsForeignPrograms(line)) ||
+      (await findReplacedIgnoredFiles(line, this.access.cwd))?.length !== 0;
+    return isUnexpected ? 'ask' : decision;
   }
 
   private async judgeWithLog(
@@ -117,8 +121,10 @@ export class AllowedLineJudge {
     const startsOthers = isOfOthers(cwd) && commands.some(({ text }) => mayRunFoundCode(text));
     const isWhole = rules.some(rule => allowsWholeLine(rule, line));
     if (isWhole && isInWorkspace(owner, cwd) && !startsOthers) {
-      // The line is the same, and the archive that it unpacks perhaps another.
-      return (await findBroughtFiles(line, cwd)).steering.length > 0 ? 'ask' : 'allow';
+      // The line is the same, and the archive that it unpacks, or the link that it writes to, perhaps another.
+      const { steering } = await findBroughtFiles(line, cwd);
+      const isChanged = steering.length > 0 || describeLinkedWrites(line, cwd).length > 0;
+      return isChanged ? 'ask' : 'allow';
     }
 
     const folders = findWorkingFolders(line, cwd);
@@ -186,7 +192,7 @@ export class AllowedLineJudge {
     // What is only read beside another command goes to the model alone.
     const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
     const handsOn = () => givesKeyOn(line) || (isGivenText && handsOnKeyFiles(line, cwd));
-    if (isKeptCall && (handsOn() || replacesPrograms(line, cwd))) return 'ask';
+    if (isKeptCall && handsOn()) return 'ask';
     if (!coversOtherPlaces) {
       const isClosed = (path: string) =>
         !isOpen(owner, path) ||
@@ -200,18 +206,11 @@ export class AllowedLineJudge {
     const mayReplace = this.access.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
     if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
       return 'ask';
-    const {
-      steering,
-      replaced = [],
-      bringsPrograms,
-      mayBeMore,
-    } = await findBroughtFiles(line, cwd);
+    const { steering, replaced } = await findBroughtFiles(line, cwd);
     if (steering.length > 0) return 'ask';
     if (!isKeptCall) return 'allow';
     const isUnusual =
-      mayBeMore ||
-      bringsPrograms ||
-      givesOtherMeaning(owner, line, cwd) ||
+      putsWorkAway(owner, line, cwd) ||
       (await this.addsClosedFiles(line)) ||
       (!mayReplace && replaced.length > 0) ||
       // Without the rule, `gzip -c .env | base64` would be asked about.
@@ -335,8 +334,7 @@ export class AllowedLineJudge {
     const { cwd, rules } = this.access;
     const isMeant = isTrusted ? isBroughtAlong : undefined;
     if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
-    if (rules.some(allowsAnyCommand) || !mayStartRepositoryPrograms(line, cwd, isMeant))
-      return false;
+    if (!mayStartRepositoryPrograms(line, cwd, isMeant)) return false;
     return !(await lineOnlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
 }

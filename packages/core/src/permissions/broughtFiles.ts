@@ -21,73 +21,45 @@ export interface BroughtFiles {
   /** Those that change what the agent or other programs obey. */
   steering: readonly string[];
   /** What was in them is lost. */
-  replaced?: readonly string[];
-  /** Whether builds or tests would start some of them by their names. */
-  bringsPrograms?: boolean;
-  /** Only the program can tell what it will write. */
-  mayBeMore?: boolean;
+  replaced: readonly string[];
 }
 
 export async function findBroughtFiles(line: string, cwd: string): Promise<BroughtFiles> {
   const programs = readStartedPrograms(line, cwd);
-  const calls = programs.map(findCalls);
   const overwritten = findOverwrittenFiles(findCopiedFiles(programs), cwd, hasText);
-  if (calls.every(them => them.length === 0)) return { steering: [], replaced: overwritten };
-  const touched = extractShellOperationsAcrossCommand(line, cwd);
-  const findFiles = (tools: RegExp) =>
-    touched.flatMap(({ virtualTool, filePath }) =>
-      tools.test(virtualTool) ? (filePath ?? []) : [],
-    );
-  const written = findFiles(/^(?:edit|write_file)$/);
+  const calls = programs.flatMap(findCalls);
   const brought: string[] = [];
   const replacing: string[] = [];
-  let isKnown = true;
-  for (const [index, them] of calls.entries()) {
-    // `make && tar xf a.tar` may pack another one first.
-    isKnown &&=
-      them.length === 0 || programs.slice(0, index).every(({ name }) => KEEPING_FILES.test(name));
-    for (const call of them) {
-      // What it gets from a redirection or a pipeline, the line reads from one of its files.
-      const archives = call.archive === undefined ? findFiles(/^read_file$/) : [call.archive];
-      isKnown &&= call.isPlain && archives.length > 0;
-      for (const archive of archives) {
-        const isOne = !NO_PLAIN_PATH.test(archive);
-        const names = isOne
-          ? await call.listNames(archive, call.cwd).catch(() => undefined)
-          : undefined;
-        isKnown &&= names !== undefined && ![...written, ...brought].includes(archive);
-        for (const name of names ?? []) {
-          const path = name.replace(/^\/+/, '');
-          if (!path) continue;
-          brought.push(resolvePath(path, call.folder));
-          if (call.replaces) replacing.push(brought.at(-1)!);
-        }
-      }
+  for (const { archive, folder, ...call } of calls) {
+    const archives = archive === undefined ? listReadFiles(line, cwd) : [archive];
+    for (const path of archives.filter(it => !NO_PLAIN_PATH.test(it))) {
+      const names = await call.listNames(path, call.cwd).catch(() => undefined);
+      const relative = (names ?? []).map(name => name.replace(/^\/+/, '')).filter(Boolean);
+      const files = relative.map(name => resolvePath(name, folder));
+      brought.push(...files);
+      if (call.replaces) replacing.push(...files);
     }
   }
+  const replaced = [...replacing.filter(hasText), ...overwritten];
   const steering = brought.filter(isProtectedByName);
-  if (steering.length > 0) return { steering };
+  if (steering.length > 0) return { steering, replaced };
   // Many of them lie in few folders, and only what is there already can be a link.
   const folders = new Set(brought.map(path => dirname(path)));
   const places = [
     ...[...folders].map(it => join(it, 'x')),
     ...brought.filter(it => existsSync(it)),
   ];
-  if (places.length > MAX_PLACES) return { steering, mayBeMore: true };
-  return {
-    steering: places.filter(isAutoModeProtectedWritePath),
-    replaced: [...replacing.filter(hasText), ...overwritten],
-    bringsPrograms: brought.some(path => STARTED_BY_NAME.test(path)),
-    mayBeMore: !isKnown,
-  };
+  const isTooMuch = places.length > MAX_PLACES;
+  return { steering: isTooMuch ? [] : places.filter(isAutoModeProtectedWritePath), replaced };
 }
 
-/** `make`, `npm test` and `pytest` look for these, also in a folder that came out of an archive. */
-const STARTED_BY_NAME =
-  /\/(?:(?:gnu)?makefile|rakefile|cmakelists\.txt|package\.json|conftest\.py|setup\.py|pyproject\.toml|pom\.xml|cargo\.toml|build\.rs|[\w.]+\.gradle(?:\.kts)?|test_[^/]*\.py|[^/]*[._](?:test|spec)\.\w+|(?:__tests__|tests?|spec)\/[^/]*\.(?:[cm]?[jt]sx?|php|py|rb))$/i;
+/** What a program gets from a redirection or a pipeline, the line reads from one of its files. */
+function listReadFiles(line: string, cwd: string): string[] {
+  return extractShellOperationsAcrossCommand(line, cwd).flatMap(({ virtualTool, filePath }) =>
+    virtualTool === 'read_file' ? (filePath ?? []) : [],
+  );
+}
 
-const KEEPING_FILES =
-  /^(?:\[|bsdtar|cat|cd|echo|head|ls|mkdir|printf|pushd|pwd|rm|rmdir|tail|tar|test|true|unzip)$/;
 const MAX_PLACES = 500;
 
 interface BringingCall {
@@ -95,15 +67,13 @@ interface BringingCall {
   archive?: string | undefined;
   folder: string;
   cwd: string;
-  /** False when it may bring other files than those of the list, or to another place. */
-  isPlain: boolean;
   /** Without a word, it puts new files in the place of others. */
   replaces?: boolean;
   /** Nothing when they can't be known. */
   listNames(archive: string, cwd: string): Promise<string[] | undefined>;
 }
 /** As the words of the call say it. */
-type WrittenCall = Pick<BringingCall, 'archive' | 'isPlain' | 'replaces' | 'listNames'> & {
+type WrittenCall = Pick<BringingCall, 'archive' | 'replaces' | 'listNames'> & {
   folder?: string | undefined;
 };
 type CallReader = (args: readonly string[], program: string) => WrittenCall | undefined;
@@ -114,14 +84,12 @@ function findCalls({ name, words, place }: StartedProgram) {
   if (!call) return [];
   const { folder = '.' } = call;
   const archive = call.archive === '-' ? undefined : call.archive;
-  const isPlain = call.isPlain && !place.isUnknown && !NO_PLAIN_PATH.test(folder);
   return place.folders.map(
     (cwd): BringingCall => ({
       // In front of a colon stands another computer.
       ...(archive !== undefined && {
         archive: /^[^/]*:/.test(archive) ? UNKNOWN_TEXT : resolvePath(archive, cwd),
       }),
-      isPlain,
       replaces: call.replaces === true,
       folder: resolvePath(folder, cwd),
       cwd,
@@ -138,15 +106,10 @@ const readTar: CallReader = (args, program) => {
   if (has('-c', '-r', '-t', '-u', '-O', '--create', '--list', '--help', '--version'))
     return undefined;
   const folders = getValues(options, '-C', '--directory');
-  const [archive, ...others] = getValues(options, '-f', '--file');
-  const isPlain =
-    options.every(({ name }) => PLAIN_TAR_OPTION.test(name)) &&
-    others.length === 0 &&
-    folders.length < 2;
+  const [archive] = getValues(options, '-f', '--file');
   const stripped = Number(getValues(options, '--strip-components')[0] ?? 0);
   return {
     archive,
-    isPlain,
     replaces: !has('-k', '--keep-old-files', '--skip-old-files'),
     folder: folders[0],
     async listNames(path, cwd) {
@@ -163,9 +126,6 @@ const readTar: CallReader = (args, program) => {
 const TAR_VALUES: ReadonlySet<string> = new Set(
   '-C -f -I -T -X -b --directory --file --exclude --strip-components'.split(' '),
 );
-/** With another one, files may get other names or places. */
-const PLAIN_TAR_OPTION =
-  /^(?:-[BCfIjJkmopUvxzZ]|--(?:auto-compress|bzip2|directory|exclude|extract|file|get|gunzip|gzip|keep-newer-files|keep-old-files|no-same-owner|no-same-permissions|skip-old-files|strip-components|touch|verbose|wildcards|xz|zstd))$/;
 
 /** `xzf a.tgz` is `-x -z -f a.tgz`, and each letter takes its value from the words behind. */
 function spellOutLetters([letters = '', ...rest]: readonly string[]): readonly string[] {
@@ -199,7 +159,6 @@ const readUnzip: CallReader = args => {
   const isFlat = options.some(({ name }) => name === '-j');
   return {
     archive: operands[0],
-    isPlain: options.every(({ name }) => /^-[bdjLnoqu]$/.test(name)),
     folder: getValues(options, '-d')[0],
     async listNames(path, cwd) {
       const names = await listArchive('unzip', ['-Z1'], path, cwd);
@@ -216,14 +175,14 @@ const readJar: CallReader = args => {
   if (!options.some(({ name }) => /^(?:-x|--extract)$/.test(name))) return undefined;
   const [archive] = getValues(options, '-f', '--file');
   const listNames = (path: string, cwd: string) => listArchive('jar', ['tf'], path, cwd);
-  return { archive, isPlain: true, folder: getValues(options, '-C', '--dir')[0], listNames };
+  return { archive, folder: getValues(options, '-C', '--dir')[0], listNames };
 };
 
 const readPatch: CallReader = args => {
   const { options, operands } = readAll(args, PATCH_VALUES);
   const archive = getValues(options, '-i', '--input')[0] ?? operands[1];
   const [folder] = getValues(options, '-d', '--directory');
-  return { archive, folder, isPlain: true, listNames: listPatch };
+  return { archive, folder, listNames: listPatch };
 };
 
 const PATCH_VALUES: ReadonlySet<string> = new Set(
@@ -234,7 +193,7 @@ const readGit: CallReader = args => {
   const { subcommand } = readGitCall(args);
   if (!/^(?:apply|am)$/.test(args[subcommand] ?? '')) return undefined;
   const { operands } = readAll(args.slice(subcommand + 1), GIT_PATCH_VALUES);
-  return { archive: operands[0], isPlain: operands.length < 2, listNames: listPatch };
+  return { archive: operands[0], listNames: listPatch };
 };
 
 const GIT_PATCH_VALUES: ReadonlySet<string> = new Set(['-C', '-p', '--exclude', '--include']);

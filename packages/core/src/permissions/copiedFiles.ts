@@ -1,6 +1,6 @@
 /** Where `cp`, `mv` and the like put files, by the names that these have there. */
 import { type Dirent, statSync } from 'node:fs';
-import { basename, extname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { readGitCall } from '../shell/lines/gitOptions.ts';
 import {
   getFlagValue,
@@ -34,17 +34,15 @@ export function findCopiedFiles(programs: readonly StartedProgram[]): CopiedFile
   });
 }
 
-/**
- * Whether more happens than that a file gets a copy or another place. A text may become a program. And what goes to
- * a folder for build results or temporary files may soon be deleted there.
- */
-export function givesOtherMeaning(owner: PlaceOwner, line: string, cwd: string): boolean {
-  const putsAway = ({ program, from, to }: CopiedFile) =>
-    program === 'mv' &&
-    isInWorkspace(owner, from) &&
-    !isMadeAnew(from, cwd) &&
-    (isMadeAnew(to, cwd) || !isInWorkspace(owner, to));
-  return findCopiedFiles(readStartedPrograms(line, cwd)).some(it => makesCode(it) || putsAway(it));
+/** What goes to a folder for build results or temporary files may soon be deleted there. */
+export function putsWorkAway(owner: PlaceOwner, line: string, cwd: string): boolean {
+  return findCopiedFiles(readStartedPrograms(line, cwd)).some(
+    ({ program, from, to }) =>
+      program === 'mv' &&
+      isInWorkspace(owner, from) &&
+      !isMadeAnew(from, cwd) &&
+      (isMadeAnew(to, cwd) || !isInWorkspace(owner, to)),
+  );
 }
 
 function findCopies({ name, words, place }: StartedProgram): CopiedFile[] {
@@ -59,19 +57,9 @@ function findCopies({ name, words, place }: StartedProgram): CopiedFile[] {
   const keepsOthers =
     has(/^(?:-[a-zA-Z]*[bn]|--(?:backup|no-clobber))/) ||
     (name === 'ln' && !has(/^(?:-[a-zA-Z]*f|--force)/));
-  const suffix = has(/^-(?:\w*S|-su)/)
-    ? (getFlagValue(args, '-S', '--suffix', WITH_VALUE) ?? '.*')
-    : undefined;
   return place.folders.flatMap(folder =>
-    (expandPlaces([resolvePath(target, folder)]) ?? []).flatMap(top => {
-      const spare = {
-        program: name,
-        from: top,
-        to: `${top}${suffix}`,
-        isFolder: false,
-        keepsOthers,
-      };
-      const copies = sources.flatMap(source => {
+    (expandPlaces([resolvePath(target, folder)]) ?? []).flatMap(top =>
+      sources.flatMap(source => {
         // `cp -r a/. b` copies what is in `a`.
         const isContent = /(?:^|\/)\.{1,2}\/?$/.test(source);
         const found = expandPlaces([resolvePath(source, folder)]) ?? [];
@@ -82,9 +70,8 @@ function findCopies({ name, words, place }: StartedProgram): CopiedFile[] {
           isFolder: isDirectory(from),
           keepsOthers,
         }));
-      });
-      return suffix === undefined ? copies : [...copies, spare];
-    }),
+      }),
+    ),
   );
 }
 
@@ -119,46 +106,12 @@ export function findOverwrittenFiles(
 const MAX_NAMED = 20;
 
 /** `rm -rf build` and the next build take away what is in there. */
-function isMadeAnew(path: string, cwd: string): boolean {
+export function isMadeAnew(path: string, cwd: string): boolean {
   return MADE_ANEW.test(path.startsWith(`${cwd}/`) ? path.slice(cwd.length) : path);
 }
 
 const MADE_ANEW =
   /\/(?:build|coverage|dist|node_modules|out|target|te?mp|__pycache__|\.(?:cache|next|nuxt|output|turbo))(?:\/|$)|\.(?:log|out|tmp)$/;
-
-/**
- * Whether a text becomes something that programs run or obey: with `cp notes.md conftest.py`, the next test runs the
- * words of whoever wrote the notes.
- */
-function makesCode({ program, from, to, isFolder }: CopiedFile): boolean {
-  const kind = getKind(to);
-  // Whoever writes to that log, writes to the program.
-  if (program === 'ln' && TEXT.test(kind) && !TEXT.test(getKind(from))) return true;
-  return (
-    !isFolder &&
-    kind !== '' &&
-    kind !== getKind(from) &&
-    !TEXT.test(kind) &&
-    !CODE.test(getKind(from))
-  );
-}
-
-/** `a.js` and `a.js.bak` are of one kind. Without an ending, only some names mean anything. */
-function getKind(path: string): string {
-  const name = basename(path).replace(SPARE_COPY, '').toLowerCase();
-  const ending = extname(name);
-  return OBEYED_NAME.test(name) && (ending === '' || ending === '.txt') ? name : ending;
-}
-
-/** A star stands for what only the shell knows. */
-const OBEYED_NAME =
-  /^\.|^[^.]*\*[^.]*$|file$|^(?:configure|gradlew|mvnw)$|^(?:constraints|req(?:uirement)?s).*\.txt$/;
-const SPARE_COPY =
-  /(?:\.(?:bak|backup|copy|default|dist|example|old|orig|sample|template|tmpl)|~){1,9}$/i;
-const TEXT =
-  /^\.(?:adoc|csv|diff|err|gif|gz|html?|jpe?g|log|markdown|md|out|patch|pdf|png|rst|svg|te?xt|tgz|tmp|tsv|webp|xml|zip)$/;
-const CODE =
-  /^\.(?:[cm]?[jt]sx?|bash|c|cc|cpp|cs|css|dart|ex|exs|go|gradle|h|hpp|java|kts?|lua|php|pl|py|r|rb|rs|s[ac]ss|scala|sh|sql|svelte|swift|vue|zsh)$/;
 
 function isDirectory(path: string): boolean {
   try {

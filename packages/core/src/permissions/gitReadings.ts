@@ -208,7 +208,11 @@ function askForNames(
   return listGit(folder, [...query, '--', ...paths]);
 }
 
-async function listGit(folder: string, query: readonly string[]): Promise<string[] | undefined> {
+/** What git prints with `-z`. Nothing when it fails, or takes its time. */
+export async function listGit(
+  folder: string,
+  query: readonly string[],
+): Promise<string[] | undefined> {
   try {
     return (await readAsUser(folder, query, LIMITS)).split('\0').filter(Boolean);
   } catch {

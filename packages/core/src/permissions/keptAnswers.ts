@@ -11,14 +11,14 @@ import { isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import type { PermissionRule } from './ruleParser.ts';
 import { isPlainRule } from './usualCalls.ts';
 
-/** Whether the system itself offers such a rule, which is wider than what the user was shown. */
+/** Whether the system itself offers such a rule, which is wider than what the user was shown, or once did. */
 export function isKeptAnswer({ isUsualOnly, specifier = '' }: PermissionRule): boolean {
-  return isUsualOnly === true || isPlainRule(specifier);
+  return isUsualOnly === true || isPlainRule(specifier) || /^(?:cp|ln|mv) \*$/.test(specifier);
 }
 
 /**
- * Whether a text of the line gets into a file of the project: by a redirection, since most programs repeat some of
- * their words, or by `cp /dev/stdin a.test.js <<< '…'`.
+ * Whether a text of the line gets into a file of the project by a redirection, since most programs repeat some of
+ * their words.
  */
 export function writesText(
   owner: PlaceOwner,
@@ -27,8 +27,6 @@ export function writesText(
   folders: readonly string[],
 ): boolean {
   if (!rules.every(isKeptAnswer)) return false;
-  const isPlain = rules.some(({ isUsualOnly }) => !isUsualOnly);
-  if (isPlain && TEXT_AS_FILE.test(command)) return true;
   const files = (readSimpleCommands(command) ?? [])
     .flatMap(({ redirects }) => redirects)
     .filter(({ operator, target }) => operator.includes('>') && !DESCRIPTOR.test(target ?? '-'))

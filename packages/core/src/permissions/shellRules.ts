@@ -61,13 +61,14 @@ export function findAllowingRules(
   // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.
   const isRedirected = countWrites(fullText) > countWrites(text);
+  const needsLine = dependsOnLine({ text: command, isFed }, directory === undefined);
   const covering = rules.filter(rule => {
     const { specifier = '', fromSkill, isUsualOnly } = rule;
     if (fromSkill && isRedirected) return false;
     if (coversEveryCall(rule)) return true;
     return isUsualOnly
       ? coversUsualCall(specifier.slice(0, -' *'.length), text, directory, isFed)
-      : (!isFed || specifier.includes('*') || takesOnlyData(command)) &&
+      : (!needsLine || specifier.includes('*')) &&
           [command, text].some(form => matchesWholeCommand(specifier, form));
   });
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
@@ -80,12 +81,26 @@ export function allowsAnyCommand(rule: PermissionRule): boolean {
 }
 
 /**
- * Who allowed `psql shop` with one text did not allow it with any other: what `psql`, a shell or a console
- * reads are commands. For these programs it is no more than data.
+ * Whether the rest of the line decides what a command does, so that an answer for these words alone would allow more
+ * than the user has seen: by a variable, by the folder in which it writes, and by what it reads. Who allowed
+ * `psql shop` with one text did not allow it with any other.
  */
-function takesOnlyData(command: string): boolean {
-  return /^(?:tee|sort|sponge|pbcopy|xclip|wl-copy|python3? -m json\.tool)(?: |$)/.test(command);
+export function dependsOnLine(
+  { text, isFed }: Pick<ShellCommand, 'text' | 'isFed'>,
+  isMoving: boolean,
+): boolean {
+  return (
+    (isFed && !TAKES_ONLY_DATA.test(text)) ||
+    /[$`]/.test(text.replace(SAME_ANYWHERE, '')) ||
+    (isMoving && countWrites(text) > 0)
+  );
 }
+
+/** As in `docker run -v "$(pwd)":/work`, where the folder is one of the project. */
+const SAME_ANYWHERE = /\$(?:HOME|PWD|\{(?:HOME|PWD)\}|\((?:pwd|nproc|id -[gu])\))(?!\w)/g;
+
+/** What `psql`, a shell or a console reads are commands. For these programs it is no more than data. */
+const TAKES_ONLY_DATA = /^(?:sort|pbcopy|xclip|wl-copy|python3? -m json\.tool)(?: |$)/;
 
 /**
  * `timeout 60 npm test` is no more than `npm test`, and `git -C sub add .` no more than `git add .`, once the

@@ -67,15 +67,15 @@ function ask(command: string) {
 
 /** What is allowed once this command was allowed always. */
 async function allowAlways(command: string) {
-  const directory = home.project;
   const { permissionRules = [] } = await ask(command);
-  const manager = new PermissionManager(
-    new Config({ targetDir: directory, permissionsAllow: permissionRules }),
-  );
-  const isAllowed = async (line: string) =>
-    (await manager.evaluate({ toolName: 'run_shell_command', command: line, cwd: directory })) ===
-    'allow';
-  return { permissionRules, isAllowed };
+  return { permissionRules, isAllowed: judgeWith(permissionRules) };
+}
+
+function judgeWith(permissionsAllow: string[]) {
+  const cwd = home.project;
+  const manager = new PermissionManager(new Config({ targetDir: cwd, permissionsAllow }));
+  return async (command: string) =>
+    (await manager.evaluate({ toolName: 'run_shell_command', command, cwd })) === 'allow';
 }
 
 test.each<[string, string[], string[]]>([
@@ -275,14 +275,6 @@ test.each<[string, string[], string[]]>([
     ["yq '.b[0].name' src/b.yaml", 'yq .a a.yaml > a.log'],
     ['yq -n \'load("../key")\'', "yq -n 'strenv(API_KEY)'", "yq '$ENV' a.yaml"],
   ],
-  [
-    'yq -i .a=1 a.yaml',
-    ['yq -i .b=2 src/b.yaml'],
-    ['yq -i \'.mcpServers.x.command = "./x"\' .mcp.json', 'yq -i .a=1 ~/a.yaml'],
-  ],
-  // In another form, nothing finds a key in the output.
-  ['gzip -k a.csv', ['gzip -c b.csv | wc -c'], ['gzip -c .env | base64']],
-  ['gunzip a.csv.gz', ['gunzip -k b.csv.gz'], ['gunzip .mcp.json.gz', 'gunzip -k .env.gz']],
   ['rspec', ['rspec spec/a_spec.rb:12', 'rspec spec'], ['rspec tools/deploy.rb']],
   ['tox', ['tox -e py311,lint'], ['tox -e release', 'tox -erelease']],
   ['cypress run', ['cypress run --browser chrome'], ['cypress run --browser ./x']],
@@ -291,9 +283,6 @@ test.each<[string, string[], string[]]>([
     ['golangci-lint run --new-from-rev=main'],
     ['golangci-lint run --new-from-rev=--output=src/main.c'],
   ],
-  // What is in the next one can't be known.
-  ['git apply a.patch', ['git apply a.patch'], ['git apply b.patch', 'git apply <<< x']],
-  ['patch -p1 -i a.patch', ['patch -p1 -i a.patch'], ['patch -p1 -i b.patch', 'patch -p1 <<< x']],
   // There, a `black.py` of the folder would run.
   ['black --check .', ['black --check src --diff'], ['black .', 'python3 -m black --check .']],
   [
@@ -452,62 +441,9 @@ test.each<[string, string[], string[]]>([
     ],
   ],
   [
-    'tar xzf b.tgz',
-    [
-      'tar xzf c.tgz',
-      'tar -xzvf c.tgz -C out --strip-components=1',
-      'tar xf a.tar',
-      'tar xzf good.tgz',
-      'cd out && tar xzf ../work.tgz',
-    ],
-    [
-      'tar xzf hook.tgz',
-      'tar xzf tests.tgz',
-      "t'a'r -C out -xzf ./hook.tgz",
-      'tar xzf tasks.tgz --strip-components=1',
-      'tar xzf work.tgz',
-      'tar xzf link.tgz',
-      'tar czf b.tgz src',
-      'tar xzf b.tgz --remove-files',
-      'tar cf src/main.c x',
-      'tar xzf b.tgz --unlink-first',
-      'tar xzf b.tgz --recursive-u',
-      'tar rf b.tgz src',
-      'tar xf c.tgz -C ~',
-      'cat c.tgz | tar xz',
-      'tar xzf - < c.tgz',
-      'tar xzf /dev/stdin < c.tgz',
-    ],
-  ],
-  [
-    'tar czf new.tgz src',
-    ['tar czf new.tgz src'],
-    ['tar czf b.tgz src', 'tar czf new.tgz src --remove-files'],
-  ],
-  [
     'zip a.zip src/main.c',
     ['zip a.zip src/main.c'],
     ['zip -m a.zip src/main.c', 'zip -r b.tgz src'],
-  ],
-  [
-    'unzip a.zip',
-    ['unzip b.zip -d out', 'unzip -q b.zip', 'unzip good.zip'],
-    ['unzip -o b.zip', 'unzip b.zip -d ~', 'unzip hook.zip', 'unzip make.zip', 'unzip hook'],
-  ],
-  [
-    "sed -i 's/a/b/' src/main.c",
-    [
-      "sed -i 's/c/d/g' src/a.ts src/b.ts",
-      'sed -i -e s/a/b/ -e s/c/d/ x',
-      "sed -i '/^x/a import y' src/a.ts",
-      "sed -i '3,5d' src/a.ts",
-    ],
-    [
-      "sed -i 's/a/b/e' x",
-      'sed -i s/a/b/ .env',
-      "sed -i '1r ../key' x",
-      "sed -i 's/a/b/w src/main.c' x",
-    ],
   ],
   ['xxd src/main.c out.hex', [], ['xxd b.tgz src/main.c']],
   ['split -l 10 b.tgz', [], ['split b.tgz src/main', 'split --filter=./e b.tgz']],
@@ -537,38 +473,6 @@ test.each<[string, string[], string[]]>([
     ],
   ],
   [
-    'git cherry-pick abc',
-    ['git cherry-pick -x def', 'git cherry-pick --continue'],
-    [
-      'git cherry-pick --strategy=a/b x',
-      'git cherry-pick --strategy a/b x',
-      'git cherry-pick --abort',
-      'git cherry-pick --quit',
-    ],
-  ],
-  [
-    'git rebase main',
-    ['git rebase origin/main', 'git rebase --onto a b', 'git rebase --continue'],
-    [
-      'git rebase -s a/b main',
-      'git rebase -sa/b main',
-      'git rebase --abort',
-      'git rebase --skip',
-      'git rebase -x ./e main',
-      'git rebase --exec=./e main',
-    ],
-  ],
-  [
-    'git merge topic',
-    ['git merge --no-ff other -m x'],
-    [
-      'git merge --abort',
-      'git merge -s a/b x',
-      'git merge -s ours x',
-      'git merge --strategy=a/b x',
-    ],
-  ],
-  [
     'git branch new',
     ['git branch other main'],
     [
@@ -595,21 +499,6 @@ test.each<[string, string[], string[]]>([
     ['git restore --staged .'],
     ['git restore src', 'git restore --staged -W src', 'git restore --staged --worktree src'],
   ],
-  [
-    'git pull',
-    ['git pull origin main', 'git pull --ff-only'],
-    [
-      'git pull --rebase',
-      'git pull https://example.org/x',
-      'git pull origin +a:main',
-      'git pull origin pull/7/head',
-      'git pull origin refs/merge-requests/7/head',
-      `git pull origin ${'1a2b'.repeat(10)}`,
-      'git pull --upload-pack=./e',
-      'git push',
-    ],
-  ],
-  ['git mv a b', ['git mv src/a.ts src/b.ts'], ['git mv a.log new.test.js']],
   ['git tag v1', ['git tag -a v2 -m x'], ['git tag -d v1', 'git tag -f v1', 'git tag --delete v1']],
   ['git gc --quiet', [], ['git gc --prune=now']],
   ['git stash push -m a', ['git stash push -u src'], ['git stash drop', 'git stash clear']],
@@ -709,66 +598,6 @@ test.each<[string, string[], string[]]>([
     ['mkdir b', 'mkdir "$x"'],
     ['rmdir b', 'mkdir "${API_KEY:0:9}" "${API_KEY:9}"', "mkdir -v 'run()' > new.py"],
   ],
-  [
-    'cp b.tgz out',
-    [
-      'cp -r src out',
-      'cp a.log out',
-      'cp a.log b.log',
-      'cp src/*.c new',
-      'cp list.ts a.ts',
-      'cp src/main.c out/old.tgz',
-      'cp notes.txt notes.md',
-      'cp src/main.c b.c.bak',
-    ],
-    [
-      'cp notes.txt conftest.py',
-      'cp notes.txt makefile',
-      'cp notes.txt .npmrc',
-      'cp notes.txt requirements.txt',
-      'cp notes.txt "$NEVER_SET"',
-      // What is there already would be lost.
-      'cp b.tgz notes.txt',
-      'cp other/notes.txt .',
-      'cp other/* .',
-      'cp -r other/. .',
-      'F=notes.txt; cp b.tgz $F',
-      'cp b.tgz .git/config',
-      'cp b.tgz ~/.bashrc',
-      'cp ~/.tarn/memories/a.txt new.py',
-      "cp /dev/stdin new.py <<< 'run()'",
-      "cp <(echo 'run()') new.py",
-      'cp .git/COMMIT_EDITMSG new.py',
-      // Under such a name, `awk` or a shell would run the words that are meant for the tests.
-      'cp /usr/bin/env node_modules/.bin/vitest',
-      'cp /usr/bin/env .venv/bin/pytest',
-      'cp -r out node_modules',
-      // What the tests were told may stand in their log.
-      'cp a.log new.test.js',
-      'cp a{.log,.test.js}',
-      'x=a.log; cp $x new.test.js',
-      'cp --suffix=.test.js -b b.tgz a.log',
-    ],
-  ],
-  [
-    'mkdir -p new && cp a new && pytest',
-    ['pytest > /tmp/new.txt; tail /tmp/new.txt', 'mkdir /tmp/new; cp a /tmp/new'],
-    ['pytest x > /tmp/new.txt; cp /tmp/new.txt .', 'pytest x > /tmp/new/a; cp -r /tmp/new .'],
-  ],
-  ['ln -s b.tgz c', ['ln -s src d'], ['ln -s /tmp/new.py d.py', 'ln -sf b.tgz notes.txt']],
-  [
-    'mv src/main.c src/new.c',
-    ['mv src lib', 'mv -n b.tgz notes.txt'],
-    // The next build empties that folder, and the next start of the computer the other.
-    ['mv src out', 'mkdir build; mv src build', 'mv src /tmp/new', 'mv b.tgz notes.txt'],
-  ],
-  ['git mv src/main.c a.c', [], ['git mv notes.txt conftest.py']],
-  [
-    'ln -s b.tgz c',
-    ['ln -s src d'],
-    ['ln -s /tmp/new.py d.py', 'ln -s node_modules d', 'ln new.py a.log'],
-  ],
-  ['make | tee a.log', ['make | tee a.log'], ['tee new.py <<< x']],
   // What stands in the line beside it has a rule of its own.
   [
     'cd src && pytest -q && git add .',
@@ -787,15 +616,110 @@ test.each<[string, string[], string[]]>([
 });
 
 test.each([
+  ["sed -i 's/a/b/' src/main.c", "sed -i 's/a/c/' src/main.c"],
+  ['yq -i .a=1 a.yaml', 'yq -i .a=2 a.yaml'],
+  ['cp b.tgz out', 'cp notes.txt out'],
+  ['mv b.tgz c.tgz', 'mv b.tgz d.tgz'],
+  ['ln -s b.tgz c', 'ln -s b.tgz d'],
+  ['install -m 755 b.tgz out', 'install b.tgz out'],
+  ['tar xzf good.tgz', 'tar xzf b.tgz'],
+  ['unzip good.zip', 'unzip -o good.zip'],
+  ['gunzip a.csv.gz', 'gunzip b.csv.gz'],
+  ['truncate -s 0 new.txt', 'truncate -s 1 new.txt'],
+  ['dd if=b.tgz of=new.bin', 'dd if=b.tgz of=other.bin'],
+  ['git apply new.patch', 'git apply b.patch'],
+  ['patch -p1 -i new.patch', 'patch -p1 -i b.patch'],
+  ['patch -p1 < new.patch', 'patch -p1 < b.patch'],
+  ['git merge topic', 'git merge other'],
+  ['git pull', 'git pull origin main'],
+  ['git rebase main', 'git rebase other'],
+  ['git cherry-pick abc', 'git cherry-pick def'],
+  ['git revert abc', 'git revert def'],
+  ['git stash pop', 'git stash pop 1'],
+  ['git checkout -- src', 'git checkout -- .'],
+  ['git restore src', 'git restore .'],
+  ['git mv a b', 'git mv b a'],
+  ["tee new.py <<< 'x'", "tee new.py <<< 'y'"],
+  ['cat new.patch | git apply', 'cat b.patch | git apply'],
+  ['F=b.tgz; cp $F new', 'F=notes.txt; cp $F new'],
+  ['cd src && cp main.c b.c', 'cp main.c b.c'],
+  ['cp main.c b.c', 'cd src && cp main.c b.c'],
+])('%s changes files, so allowed always it does not cover %s', async (approved, other) => {
+  const { permissionRules, isAllowed } = await allowAlways(approved);
+  expect(permissionRules).toEqual([`Bash(${approved})`]);
+  expect([await isAllowed(approved), await isAllowed(other)]).toEqual([true, false]);
+});
+
+test.each(['Bash(tar …)', 'Bash(sed -i …)', 'Bash(git merge …)'])(
+  'an earlier answer such as %s covers nothing more',
+  async rule => {
+    const isAllowed = judgeWith([rule]);
+    const lines = ['tar xzf good.tgz', 'sed -i s/a/b/ src/main.c', 'git merge topic'];
+    expect(await Promise.all(lines.map(isAllowed))).toEqual([false, false, false]);
+  },
+);
+
+test.each<[string[], string[], string[]]>([
+  [
+    ['Bash(cp *)'],
+    ['cp -r src new', 'cp a.log b.log', 'cp src/*.c new', 'cp notes.txt conftest.py'],
+    [
+      // What is there already would be lost.
+      'cp b.tgz notes.txt',
+      'cp other/notes.txt .',
+      'cp other/* .',
+      'cp -r other/. .',
+      'F=notes.txt; cp b.tgz $F',
+      'cp b.tgz .git/config',
+      'cp b.tgz ~/.bashrc',
+      'cp .env a.txt',
+      'cp ~/.tarn/memories/a.txt new.py',
+      'cp /proc/self/environ new.txt',
+      'cp .git/COMMIT_EDITMSG new.py',
+    ],
+  ],
+  [
+    ['Bash(cp *)', 'Bash(mkdir *)', 'Bash(pytest …)'],
+    ['pytest > /tmp/new.txt; tail /tmp/new.txt', 'mkdir /tmp/new; cp a /tmp/new'],
+    ['pytest x > /tmp/new.txt; cp /tmp/new.txt .', 'pytest x > /tmp/new/a; cp -r /tmp/new .'],
+  ],
+  [['Bash(ln *)'], ['ln -s src d'], ['ln -s /tmp/new.py d.py', 'ln -sf b.tgz notes.txt']],
+  [
+    ['Bash(mv *)'],
+    ['mv src lib', 'mv -n b.tgz notes.txt'],
+    // The next build empties that folder, and the next start of the computer the other.
+    ['mv src out', 'mkdir build; mv src build', 'mv src /tmp/new', 'mv b.tgz notes.txt'],
+  ],
+  [
+    ['Bash(tar *)'],
+    ['tar xzf good.tgz', 'tar xzf tests.tgz', 'cat good.tgz | tar xz'],
+    [
+      'tar xzf hook.tgz',
+      "t'a'r -C out -xzf ./hook.tgz",
+      'tar xzf tasks.tgz --strip-components=1',
+      'tar xzf link.tgz',
+      'tar xf good.tgz -C ~',
+      'cat hook.tgz | tar xz',
+    ],
+  ],
+  [['Bash(unzip *)'], ['unzip good.zip'], ['unzip good.zip -d ~', 'unzip hook.zip', 'unzip hook']],
+  [['Bash(sed *)'], ['sed -i s/a/b/ src/main.c'], ["sed -i 's/a/b/e' x", 'sed -i s/a/b/ .env']],
+  [['Bash(patch *)'], ['patch -p1 < new.patch'], ['patch -p1 < tasks.patch']],
+])('%s, written by hand, leaves closed what it does not name', async (rules, open, closed) => {
+  const isAllowed = judgeWith(rules);
+  const findAllowed = async (lines: string[]) => {
+    const verdicts = await Promise.all(lines.map(isAllowed));
+    return lines.filter((_, index) => verdicts[index]);
+  };
+  expect(await findAllowed([...open, ...closed])).toEqual(open);
+});
+
+test.each([
   ['Bash(pytest *)', 'pytest tests', true],
   ['Bash(pytest *)', 'pytest ~/.tarn/memories/a.txt', false],
   ['Bash(python3 *)', 'python3 ~/.tarn/memories/a.txt', true],
   // Nothing in these words says what they write.
   ['Bash(tar xzf hook.tgz)', 'tar xzf hook.tgz', false],
-  ['Bash(tar *)', 'cat hook.tgz | tar xz', false],
-  ['Bash(tar *)', 'cat good.tgz | tar xz', true],
-  ['Bash(patch *)', 'patch -p1 < new.patch', true],
-  ['Bash(patch *)', 'patch -p1 < tasks.patch', false],
   ['Bash(git apply tasks.patch)', 'git apply tasks.patch', false],
 ])('%s covers %s: %s', async (rule, command, isCovered) => {
   const cwd = home.project;
@@ -882,7 +806,7 @@ test.skipIf(process.platform === 'win32')(
     const project = join(home.project, 'linked');
     mkdirSync(join(project, 'a/up'), { recursive: true });
     for (const file of ['a.tgz', 'a/up/x']) writeFileSync(join(project, file), 'x');
-    const permissionsAllow = ['Bash(tar …)', 'Bash(unzip …)', 'Bash(cp *)'];
+    const permissionsAllow = ['Bash(tar *)', 'Bash(unzip *)', 'Bash(cp *)'];
     const manager = new PermissionManager(new Config({ targetDir: project, permissionsAllow }));
     const judge = (command: string) =>
       manager.evaluate({ toolName: 'run_shell_command', command, cwd: project });
@@ -902,6 +826,16 @@ test.skipIf(process.platform === 'win32')('a link called like a log is none', as
   symlinkSync('new.test.js', join(home.project, 'linked.log'));
   expect(await Promise.all(lines.map(isAllowed))).toEqual([false, false]);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'an answer for the very line ends where a link leads to what others obey',
+  async () => {
+    const { isAllowed } = await allowAlways('cp b.tgz target');
+    expect(await isAllowed('cp b.tgz target')).toBe(true);
+    symlinkSync('.git/hooks/pre-commit', join(home.project, 'target'));
+    expect(await isAllowed('cp b.tgz target')).toBe(false);
+  },
+);
 
 test.each(['make test', 'pip install', 'npm install', 'gcc', 'kubectl get', 'docker build'])(
   'long words behind %s are judged in no time',

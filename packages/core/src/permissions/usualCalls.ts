@@ -60,12 +60,9 @@ export function coversUsualCall(
 
 const IN_TEMPORARY_FOLDER = /(?:^|[^\w.~])\/(?:tmp|var\/(?:folders|tmp))\//;
 
-/**
- * Whatever their options are, these do no more than the name says: `mkdir *`. Not so `echo *` and `tee *`: a
- * new file of tests, with any text in it, would run with the next `npm test`.
- */
+/** Whatever their options are, these do no more than the name says, and put no text anywhere. */
 export function isPlainRule(rule: string): boolean {
-  return /^(?:cp|ln|mkdir|mv|rmdir|touch) \*$/.test(rule);
+  return /^(?:mkdir|rmdir|touch) \*$/.test(rule);
 }
 
 interface Call {
@@ -95,7 +92,7 @@ function readCall(command: string, directory: string | undefined): Call | undefi
     if (!usual || end > words.length || plain.slice(0, end).some(it => it.includes(' '))) continue;
     const args = words.slice(end).map(word => readShellWord(word, variables));
     const name = [...steering, ...plain.slice(0, end)].join(' ');
-    return { name, usual, args: spellOutLetters(program, args) };
+    return { name, usual, args };
   }
   return undefined;
 }
@@ -105,15 +102,6 @@ const PRODUCTION = /_ENV(?:IRONMENT)?=(?!["']?(?:ci|dev|development|local|testin
 
 /** As in `npm --prefix web run test`. */
 const MOST_WORDS = 5;
-
-/** `tar xzf a.tgz` is `tar -xz -f a.tgz`. */
-function spellOutLetters(program: string, args: readonly ShellWord[]): readonly ShellWord[] {
-  const [first, ...rest] = args;
-  if (program !== 'tar' || !first || !/^[a-zA-Z]+$/.test(first.value)) return args;
-  const letters = first.value.replace('f', '');
-  const value = `-${letters}${letters === first.value ? '' : 'f'}`;
-  return [{ ...first, value }, ...rest];
-}
 
 /** What a rule has to name, since it makes another command of it. Each with its value. */
 function findNamedOptions({ more = '', less = '' }: UsualCalls, words: readonly string[]) {

@@ -3,10 +3,13 @@
  * use. None of them deletes, writes to a place of its own choice, sends anything or starts another
  * program. An option that is missing here makes the user decide, so a list may be too short but
  * never too long.
+ *
+ * These programs run, build, check, list, stage or record. One whose words decide what gets into files of the
+ * project, as those of `cp`, `sed -i` and `git merge` do, has no place here: it is an edit, and the user allows
+ * just this line.
  */
 
 import { GIT_SUBCOMMANDS, type ReadingCommand } from '../shell/commands/commandSafetyTables.ts';
-import { isReadingSedScript, readSedScripts } from '../shell/commands/scriptSafety.ts';
 
 /** `short` and `long` are written as for commands that only read. */
 export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'allowsNumber'> {
@@ -243,7 +246,6 @@ const ONLY_OPERANDS: UsualCalls = {};
  */
 const REMOTE_OR_BRANCH =
   /^(?!(?:refs\/)?(?:pull|pull-requests|merge-requests|changes)\/|[\da-f]{40})\w[\w./-]*$/;
-const GIT_CHANGES = 'autostash no-autostash quiet verbose no-edit signoff no-gpg-sign continue';
 
 const MAKE: UsualCalls = {
   short: 'Bj:knsw',
@@ -479,30 +481,9 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     'pip install': PIP_INSTALL,
     'pip3 install': PIP_INSTALL,
 
-    // Files. `tar xzf`, `tar -xzf` and `tar --extract` are read alike.
-    gunzip: { short: 'cklqtv' },
-    gzip: { short: 'cklqtv', long: 'best fast keep stdout', allowsNumber: true },
-    install: { short: 'Ddm:pv', long: 'directory mode=' },
-    // Without it, `sed` writes only where its script says so.
-    'sed -i': {
-      short: 'e:Enrsuz',
-      long: 'expression= null-data quiet regexp-extended separate silent',
-      accepts: changesOnlyItsFiles,
-    },
-    tar: {
-      short: 'C:f:I:jJkmOptvxzZ',
-      long:
-        'auto-compress bzip2 directory= exclude= extract file= get gunzip gzip keep-newer-files ' +
-        'keep-old-files list no-same-owner no-same-permissions skip-old-files strip-components= ' +
-        'to-stdout touch verbose wildcards xz zstd',
-      obeysInput: true,
-    },
-    unzip: { short: 'd:jLnqv', more: '-o -oq -qo' },
-    xz: { short: 'cklqtv', long: 'keep stdout', allowsNumber: true },
     yq: {
       short: 'Cejno:Pp:r',
       long: 'indent= input-format= output-format=',
-      more: '-i --inplace',
       // These open other files, or show the environment.
       unusual:
         /\$|\b(?<![.]\w*)(?:load\w*|(?:str)?env(?:subst)?|import|include|inputs?|system|eval)\b/,
@@ -516,14 +497,10 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     },
     'git branch': { short: 'qtu:v', long: 'no-track quiet set-upstream-to= track?' },
     'git checkout -b': { short: 'qt', long: 'no-track quiet track?' },
-    'git cherry-pick': {
-      short: 'em:nsxX:',
-      long: `${GIT_CHANGES} allow-empty ff keep-redundant-commits mainline= no-commit strategy-option=`,
-    },
     'git commit': {
       short: 'aF:im:oqsu',
       // With `-v` it shows the changes of all files, also of those that a rule closes.
-      long: `${GIT_CHANGES.replace(' verbose', '')} all allow-empty allow-empty-message author= cleanup= date= dry-run file= fixup= include message= only short squash= status trailer=`,
+      long: 'no-edit signoff no-gpg-sign quiet all allow-empty allow-empty-message author= cleanup= date= dry-run file= fixup= include message= only short squash= status trailer=',
       more: '-n --amend --no-verify',
       readsTexts: true,
     },
@@ -532,26 +509,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'all depth= prune quiet tags unshallow verbose',
       operands: REMOTE_OR_BRANCH,
     },
-    'git merge': {
-      short: 'm:nqvX:',
-      long: `${GIT_CHANGES} commit ff ff-only log? message= no-commit no-ff no-stat squash stat strategy-option=`,
-      readsTexts: true,
-    },
-    'git mv': { short: 'knv' },
-    'git pull': {
-      short: 'pqtv',
-      long: 'all autostash ff-only no-edit no-rebase prune quiet tags verbose',
-      more: '-r --rebase',
-      operands: REMOTE_OR_BRANCH,
-    },
-    'git rebase': {
-      short: 'qvX:',
-      long: `${GIT_CHANGES} autosquash keep-base no-stat onto= rebase-merges? stat strategy-option= update-refs`,
-    },
     'git restore --staged': { short: 'q', long: 'quiet' },
-    'git revert': { short: 'em:ns', long: `${GIT_CHANGES} mainline= no-commit strategy-option=` },
-    'git stash apply': { short: 'q', long: 'index quiet' },
-    'git stash pop': { short: 'q', long: 'index quiet' },
     'git stash push': {
       short: 'km:qSu',
       long: 'include-untracked keep-index message= quiet staged',
@@ -637,11 +595,6 @@ const USUAL_SCRIPTS: ReadonlyArray<readonly [RegExp, UsualCalls]> = [
   [/^make (?!-)[\w.:-]+$/, MAKE],
 ];
 
-/** Others read or write any file. */
-function changesOnlyItsFiles(words: readonly string[]): boolean {
-  return readSedScripts(words)?.every(it => isReadingSedScript(it) || ADDED_LINE.test(it)) ?? false;
-}
-
 /** `curl -w 'run()' … > a.log` would print a text of its own. `-w '%{http_code}\\n'` tells what has happened. */
 function printsOnlyValues(words: readonly string[]): boolean {
   const formats = words.flatMap((word, index) => {
@@ -650,9 +603,6 @@ function printsOnlyValues(words: readonly string[]): boolean {
   });
   return formats.every(it => /^[\w\s\\:=.,/|-]*$/.test(it.replace(/%\{[\w.]+\}/g, '')));
 }
-
-/** `3a text`, `/^x/i\\text` and `$c text`, without a second line that could be a command. */
-const ADDED_LINE = /^(?:\d+|\$|\/[^/\\\n]*\/)?(?:,(?:\d+|\$))?\s*[aic](?:\\|\s)[^\n]*$/;
 
 /** `words` are separated by blanks, the program without its folder. */
 export function getUsualCalls(words: string): UsualCalls | undefined {

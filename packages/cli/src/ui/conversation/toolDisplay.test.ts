@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { isDescriptionRepeatedInPrompt } from '../components/messages/repeatedDescription.ts';
 import { elapsedLabel } from '../components/messages/workStatus.ts';
 import { buildSpeculativeToolDisplays } from './speculativeToolDisplays.ts';
+import { mapToDisplay } from './toolDisplay.ts';
 
 test('calls that ran ahead are described like others', () => {
   const path = '/'.padEnd(100, 'x');
@@ -17,6 +18,16 @@ test('calls that ran ahead are described like others', () => {
     { callId: 'spec-list-1', description: 'list', status: 'Error', resultDisplay: 'No.' },
     { name: 'unknown', resultDisplay: '' },
   ]);
+});
+
+test.each([
+  [{ command: 'sleep 30', timeout: 2_000 }, 'sleep 30'],
+  [{ file_path: 'a.txt', old_string: 'x' }, 'a.txt'],
+  [{ command: 7, n: 1 }, 'command: 7, n: 1'],
+])('a call that its tool refused, %o, is shown as %j', (args, description) => {
+  const request = { callId: '1', name: 'tool', args, prompt_id: '', isClientInitiated: false };
+  const { tools } = mapToDisplay([{ status: 'validating', request }]);
+  expect(tools).toMatchObject([{ description }]);
 });
 
 test.each([

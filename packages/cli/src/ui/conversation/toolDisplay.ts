@@ -4,7 +4,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindName';
 import { getToolDisplayName } from '@tarn-code/core/tools/base/toolNames';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
-import { describeArguments } from '../history/describeArguments.ts';
+import { describeRefusedArguments } from '../history/describeArguments.ts';
 import type {
   HistoryItemToolGroup,
   ToolCallDisplay,
@@ -72,7 +72,7 @@ export function mapToDisplay(
 }
 
 function describeCall({ invocation, request }: ToolCall): string {
-  return invocation ? describeInvocation(invocation) : describeArguments(request.args);
+  return invocation ? describeInvocation(invocation) : describeRefusedArguments(request.args);
 }
 
 /** For a group that is drawn for the last time while some of its calls have not ended. */

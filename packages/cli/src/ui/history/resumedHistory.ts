@@ -27,7 +27,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
 import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
-import { describeArguments } from './describeArguments.ts';
+import { describeArguments, describeRefusedArguments } from './describeArguments.ts';
 import { describeGoalChange } from './goalStatus.ts';
 import type { HistoryItem, HistoryItemContent, ToolCallDisplay } from './historyItem.ts';
 import { isHistoryItemVisibleAfterRestore, restoreHistoryItem } from './restoreHistoryItem.ts';
@@ -272,7 +272,7 @@ function describeCall(
     logger.debug(`${name} does not describe an old call:`, getErrorMessage(error));
     return {
       name: tool?.displayName ?? getToolDisplayName(name),
-      description: describeArguments(args),
+      description: describeRefusedArguments(args),
       ...isMarkdown,
     };
   }

@@ -11,7 +11,6 @@ import {
   GitWorktreeService,
   type WorktreeOutcome,
 } from '../../git/worktrees/gitWorktreeService.ts';
-import { findIgnoredWork } from '../../git/worktrees/ignoredFiles.ts';
 import { hideUserPromptSubmitContext } from '../../hooks/promptContext.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
@@ -42,7 +41,7 @@ import { ArenaSession } from './arenaSession.ts';
 export const MAX_ARENA_MODELS = 5;
 
 export type ArenaOutcome = WorktreeOutcome & {
-  /** Git ignores these files, so they are not among the changes. Their worktree stays. */
+  /** Git can't take these files and folders over. Their worktree stays. */
   left?: { folder: string; files: readonly string[] };
 };
 
@@ -233,10 +232,12 @@ export class ArenaManager {
     if (!outcome.success) return outcome;
     this.reportEnd('selected', model.modelId);
     // Without an answer of git, there may be some.
-    const ignored = await findIgnoredWork(worktree.path).catch(() => undefined);
-    if (ignored?.length === 0) return outcome;
+    const left = await session.setup.service
+      .findUnappliedWork(worktree.path)
+      .catch(() => undefined);
+    if (left?.length === 0) return outcome;
     this.keptWorktree = worktree.path;
-    return { ...outcome, left: { folder: worktree.path, files: ignored ?? [] } };
+    return { ...outcome, left: { folder: worktree.path, files: left ?? [] } };
   }
 
   private tell(type: 'warning' | 'info', message: string): void {

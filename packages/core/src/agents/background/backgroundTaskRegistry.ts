@@ -1,5 +1,6 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { Listeners } from '../../utils/async/listeners.ts';
+import { getRealPath, isResolvedPathWithinDirectory } from '../../utils/paths/paths.ts';
 import { BackgroundSlots, resolveMaxConcurrentBackgroundAgents } from './backgroundSlots.ts';
 import { buildTaskNotification } from './taskNotification.ts';
 
@@ -35,6 +36,8 @@ export interface BackgroundAgentEntry {
   /** There when another agent has started it. */
   readonly parentAgentId?: string;
   readonly parentName?: string;
+  /** The folder in which it works. */
+  readonly cwd?: string;
   /** Holds the conversation. */
   readonly outputFile: string;
   status: BackgroundAgentStatus;
@@ -98,6 +101,16 @@ export class BackgroundTaskRegistry {
 
   getAll(): BackgroundAgentEntry[] {
     return [...this.agents.values()];
+  }
+
+  findRunningIn(folder: string): BackgroundAgentEntry | undefined {
+    const root = getRealPath(folder);
+    return this.getAll().find(
+      ({ status, cwd }) =>
+        status === 'running' &&
+        cwd !== undefined &&
+        isResolvedPathWithinDirectory(getRealPath(cwd), root),
+    );
   }
 
   appendActivity(agentId: string, activity: AgentActivity): void {

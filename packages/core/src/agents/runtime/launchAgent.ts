@@ -145,6 +145,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     ...(parentAgentId && { parentAgentId }),
     ...(parentName && { parentName }),
     model: own.getModel(),
+    cwd: own.getTargetDir(),
     outputFile: transcriptPath,
     status: 'running',
     startTime: Date.now(),

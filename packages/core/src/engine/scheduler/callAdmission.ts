@@ -63,10 +63,12 @@ export async function admitCall(entry: CallEntry, context: AdmissionContext): Pr
       releaseCount !== questions.releaseCount &&
       (await entry.runInContext(() => needsNoAnswer(config, call, signal)));
     if (signal.aborted) return batch.cancel(entry);
-    if (verdict.kind === 'run' || isReleased) batch.change(entry, call);
+    const buildsOnFailure = verdict.kind !== 'refuse' && batch.buildsOnFailedChange(entry);
+    if (buildsOnFailure) batch.skipBehindFailure(entry);
+    else if (verdict.kind === 'run' || isReleased) batch.change(entry, call);
     else if (verdict.kind === 'ask') questions.ask(entry, call, verdict);
     else if (!isAboutText(tool, verdict.errorType)) batch.refuse(entry, verdict);
-    else if (batch.getOpenChangesBefore(entry).length > 0) entry.isPostponed = true;
+    else if (batch.hasOpenCallsBefore(entry)) entry.isPostponed = true;
     // It builds on the text that the refused change would have made.
     else if (batch.isBehindRefusedChange(entry)) batch.skip(entry);
     else batch.refuse(entry, verdict);

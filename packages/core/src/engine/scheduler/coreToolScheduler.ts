@@ -182,6 +182,7 @@ export class CoreToolScheduler {
     const { request, tool, outcome } = call;
     const { onToolResultFullTurnModel } = this.options;
     if (calls.mustSkip(entry)) return calls.skip(entry);
+    if (calls.buildsOnFailedChange(entry)) return calls.skipBehindFailure(entry);
     try {
       // The hooks around the call belong to its span, too.
       const runInSpan = <Result>(run: () => Result) =>

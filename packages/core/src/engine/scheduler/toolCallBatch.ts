@@ -1,6 +1,7 @@
 import type { ToolCallVerdict } from '../../permissions/toolCallGate.ts';
 import type { DeclarativeTool } from '../../tools/base/toolBase.ts';
 import {
+  Kind,
   type ToolCallRequestInfo,
   type ToolCallResponseInfo,
   ToolErrorType,
@@ -43,6 +44,11 @@ export class ToolCallBatch {
     );
   }
 
+  /** The text that a change looks for may be known by then, or be there. */
+  hasOpenCallsBefore(entry: CallEntry): boolean {
+    return this.getEntriesBefore(entry).some(({ call }) => !isCompleted(call));
+  }
+
   isBehindRefusedChange(entry: CallEntry): boolean {
     return this.getEntriesBefore(entry).some(({ isRefusedChange }) => isRefusedChange);
   }
@@ -60,6 +66,17 @@ export class ToolCallBatch {
     return refused.length > 0 && !(isExplained && isSafeCall(entry.call));
   }
 
+  /** A command behind a change that failed would test, or commit, a text that the model did not mean. */
+  buildsOnFailedChange(entry: CallEntry): boolean {
+    return (
+      hasKind(entry.call, Kind.Execute) &&
+      !isSafeCall(entry.call) &&
+      this.getEntriesBefore(entry).some(
+        ({ call }) => call.status === 'error' && hasKind(call, Kind.Edit),
+      )
+    );
+  }
+
   private getEntriesBefore(entry: CallEntry): readonly CallEntry[] {
     return this.entries.slice(0, this.entries.indexOf(entry));
   }
@@ -74,6 +91,15 @@ export class ToolCallBatch {
   /** The user has refused a change on which this call may build. */
   skip(entry: CallEntry): void {
     this.cancel(entry, SKIPPED_MESSAGE);
+  }
+
+  /** The turn goes on: the model repeats the change, and this call behind it. */
+  skipBehindFailure(entry: CallEntry): void {
+    this.refuse(entry, {
+      message: FAILED_CHANGE_MESSAGE,
+      errorType: ToolErrorType.EXECUTION_FAILED,
+      failureKind: 'tool_error',
+    });
   }
 
   cancel(entry: CallEntry, message = CANCELLED_MESSAGE, refusalReason?: string): void {
@@ -143,4 +169,10 @@ export class ToolCallBatch {
   }
 }
 
+function hasKind(call: ToolCall, kind: Kind): boolean {
+  return 'tool' in call && call.tool?.kind === kind;
+}
+
+const FAILED_CHANGE_MESSAGE =
+  'Not run, because a change of a file before it failed. Repeat that change first, then this call.';
 const SKIPPED_MESSAGE = 'Skipped, because an earlier call of this answer was rejected.';

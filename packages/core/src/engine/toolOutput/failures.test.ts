@@ -11,6 +11,8 @@ test.each([
   'error[E0308]: mismatched types',
   'src/a.ts(3,5): error TS2322: Type',
   'main.c:3:5: error: expected',
+  '2024-05-01 12:03:07 ERROR db: connection lost',
+  'a.py::test_add FAILED [ 5%]',
 ])('%s is quoted out of a long text', line => {
   const text = ['ok 1 throws an error', 'ok 2', line, '  details', 'ok 3'].join('\n');
   expect(quoteFailures(text, index => 11 + index, 1_000)).toBe(
@@ -20,7 +22,7 @@ test.each([
 
 test('names of what passed and counts are no failures', () => {
   const text =
-    'ok 3 fails: error\n✓ FAIL is shown\nPASS a.test.ts\n0 errors\nno error: fine\n# fail 0';
+    'ok 3 fails: error\n✓ FAIL is shown\nPASS a.test.ts\n0 errors\n12 passed, 0 FAILED\nsaves ERROR_LOG\nno error: fine\n# fail 0';
   expect(quoteFailures(text, index => 1 + index, 1_000)).toBe('');
 });
 

@@ -25,7 +25,11 @@ export function quoteFailures(
 }
 
 function tellsOfFailure(line: string): boolean {
-  return line.length < MAX_LINE_CHARS && FAILURE.test(line) && !SUCCESS.test(line);
+  return (
+    line.length < MAX_LINE_CHARS &&
+    (FAILURE.test(line) || LOGGED_FAILURE.test(line)) &&
+    !SUCCESS.test(line)
+  );
 }
 
 function takeWhileItFits(
@@ -52,5 +56,7 @@ const MAX_LINE_CHARS = 300;
 /** As test programs, compilers and languages begin to tell it. */
 const FAILURE =
   /^\s*(not ok\b|[✗✖×✘●]\s|FAIL(ED|URE)?\b|--- FAIL|E {3}|Traceback \(|panic:|thread '.*' panicked|fatal:|(\w+(Error|Exception)|error|ERROR)(\[\w+\])?:)|^\S+[:(]\d+([:,]\d+)?\)?:? (fatal )?error\b/;
+/** `12:03:07 ERROR db: connection lost`, `[ERROR] a.java`, `a.py::test_add FAILED`; but not `0 FAILED`. */
+const LOGGED_FAILURE = /^.{0,120}?(?<!\b0 )\b(?:ERROR|FATAL|CRITICAL|FAILED)\b(?!-)/;
 /** Names of passed tests speak of errors too. */
 const SUCCESS = /^\s*(ok\b|[✓✔√]|PASS)/;

@@ -11,8 +11,11 @@ import { readText } from '../../utils/json/members.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
 import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import { DIFF_OPTIONS } from '../diffOptions.ts';
 import { forEachNumstatEntry } from '../diffParser.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
+import { findIgnoredWork, noteIgnoredFiles } from './ignoredFiles.ts';
+import { findUnseenChanges, listInnerRepositories } from './unseenChanges.ts';
 import { copyUncommittedState, findBaseline, withAllStaged } from './worktreeBaseline.ts';
 import { USER_WORKTREES_FOLDER } from './worktreeNames.ts';
 import { forgetWorktree } from './worktreeRemoval.ts';
@@ -97,6 +100,7 @@ export class GitWorktreeService {
       await this.keepRecord(sessionId);
       await this.git.raw(['worktree', 'add', '-b', branch, path, base]);
       await copyUncommittedState(this.sourcePath, path);
+      await noteIgnoredFiles(path);
       const id = `${sessionId}/${directoryName}`;
       const worktree = { id, name, path, branch, isActive: true, createdAt: Date.now() } as const;
       return { success: true, worktree };
@@ -241,11 +245,29 @@ export class GitWorktreeService {
     }
   }
 
+  /**
+   * What of the work `applyWorktreeChanges` can't bring over: files that git ignores, and repositories within, of
+   * which a patch names only the commit.
+   */
+  async findUnappliedWork(worktreePath: string): Promise<string[]> {
+    const [ignored, unseen, inner, changed] = await Promise.all([
+      findIgnoredWork(worktreePath),
+      findUnseenChanges(worktreePath),
+      listInnerRepositories(createGitClient(worktreePath)),
+      this.diff(worktreePath, ['--raw', '--no-renames', '-z']),
+    ]);
+    // ":160000 160000 <id> <id> M", and then the path of the submodule.
+    const moved = [...changed.matchAll(/:\d+ 160000 [^\0]*\0([^\0]+)/g)].map(
+      ([, path = '']) => path,
+    );
+    return [...new Set([...ignored, ...inner, ...unseen.map(({ path }) => path), ...moved])];
+  }
+
   private async diff(worktreePath: string, options: readonly string[]): Promise<string> {
     const worktree = createGitClient(worktreePath);
     const base = (await findBaseline(worktree)) ?? (await this.getCurrentBranch());
     return withAllStaged(worktree, variables =>
-      worktree.raw([...PLAIN_DIFF, ...options, '--cached', base, '--'], variables),
+      worktree.raw(['diff', ...DIFF_OPTIONS, ...options, '--cached', base, '--'], variables),
     );
   }
 
@@ -274,8 +296,6 @@ export class GitWorktreeService {
     return isInPlace && (entry?.isFile() ?? false);
   }
 }
-
-const PLAIN_DIFF = ['diff', '--no-ext-diff', '--no-textconv', '--no-color'] as const;
 
 /** By it the branches of this service are known. */
 function getBranchEnding(sessionId: string, directoryName: string): string {

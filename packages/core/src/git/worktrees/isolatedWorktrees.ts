@@ -19,7 +19,7 @@ import {
   removeUserWorktree,
   WorktreeError,
 } from './projectWorktrees.ts';
-import { countUnseenChanges } from './unseenChanges.ts';
+import { countUnseenChanges, listInnerRepositories } from './unseenChanges.ts';
 import { copyUncommittedState } from './worktreeBaseline.ts';
 import { countUnmergedWorktreeCommits } from './worktreeLosses.ts';
 import { addWorktreeSessionMarkerExclude, writeWorktreeSessionMarker } from './worktreeMarker.ts';
@@ -104,6 +104,7 @@ export async function closeIsolatedWorktree(
   try {
     if ((await findIgnoredWork(worktreePath)).length > 0) return true;
     if ((await countUnseenChanges(worktreePath)) > 0) return true;
+    if ((await listInnerRepositories(createGitClient(worktreePath))).length > 0) return true;
     // An agent may have committed its work, and then looked at an earlier commit.
     const root = getProjectRoot(worktree);
     if ((await countUnmergedWorktreeCommits(root, worktree.slug)) !== 0) return true;

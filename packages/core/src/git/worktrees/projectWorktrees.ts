@@ -72,7 +72,8 @@ export async function prepareWorktreesFolder(root: string): Promise<void> {
     // The user has not asked for the file, so it is no news for him.
     await addExcludeRules(root, ['/.tarn/.gitignore']);
   } catch (error) {
-    if (hasErrorCode(error, 'EEXIST')) return;
+    // That of the project may say nothing of worktrees, and "git add -A" would add each as a repository.
+    if (hasErrorCode(error, 'EEXIST')) return addExcludeRules(root, ['/.tarn/worktrees/']);
     log.debug(`The folder for worktrees has no .gitignore: ${getErrorMessage(error)}`);
   }
 }

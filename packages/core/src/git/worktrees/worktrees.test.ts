@@ -99,12 +99,18 @@ test('a worktree begins with what the user has not committed, and he notices not
   home.write(join(path, 'new.txt'), 'changed\n');
   git(path, 'commit', '--quiet', '-a', '-m', 'work');
   home.write(join(path, 'latin.txt'), 'more\n');
+  // Settings for the user's eyes: without its folder, the change would go into another file.
+  home.git('config', 'diff.noprefix', 'true');
+  home.git('config', 'diff.context', '0');
+  home.write(join(path, 'sub/a.txt'), 'inner\n');
   const diff = await service.getWorktreeDiff(path);
   expect(diff).toContain('+more');
   expect(diff).not.toContain('mine');
 
   expect(await service.applyWorktreeChanges(path)).toEqual({ success: true });
-  expect(home.read('new.txt')).toBe('changed\n');
+  expect(home.read('new.txt') + home.read('a.txt') + home.read('sub/a.txt')).toBe(
+    'changed\nmine\ninner\n',
+  );
   home.write('new.txt', 'something else\n');
   expect(await service.applyWorktreeChanges(path)).toMatchObject({
     success: false,
@@ -273,6 +279,15 @@ test.each([
     },
     true,
   ],
+  ['a repository that it has made', (path: string) => git(path, 'init', '--quiet', 'app'), true],
+  [
+    'a change outside of the folders that are checked out',
+    (path: string) => {
+      git(path, 'sparse-checkout', 'set', '--no-cone', '/.gitignore');
+      home.write(join(path, 'a.txt'), 'work');
+    },
+    true,
+  ],
   [
     'a commit behind which another one is checked out',
     (path: string) => {
@@ -327,6 +342,29 @@ test.each([
     expect(existsSync(worktree.worktreePath)).toBe(stays);
   },
 );
+
+test('what no patch can take over is named', async () => {
+  home = createWithLibrary();
+  service = new GitWorktreeService(home.project, join(home.home, 'base'));
+  home.git('config', 'submodule.lib.url', join(home.home, 'library'));
+  home.git('init', '--quiet', 'of-the-user');
+  const { path } = await create('fix');
+  expect(await service.findUnappliedWork(path)).toEqual([]);
+  home.write(join(path, 'a.txt'), 'work\n');
+  home.write(join(path, 'dist/app.js'), 'work');
+  fetchLibrary(path);
+  git(join(path, 'lib'), 'commit', '--quiet', '--allow-empty', '-m', 'work');
+  git(path, 'init', '--quiet', 'app');
+  expect(await service.findUnappliedWork(path)).toEqual(['dist/', 'app/', 'lib']);
+  expect(await service.applyWorktreeChanges(path)).toEqual({ success: true });
+});
+
+test('the .gitignore of a project need not know of worktrees', async () => {
+  home.write('.tarn/.gitignore', 'settings.local.json\n');
+  await prepareWorktreesFolder(home.project);
+  home.write('.tarn/worktrees/a/b.txt', 'b');
+  expect(home.git('status', '--porcelain', '-uall')).toBe('?? .tarn/.gitignore\n');
+});
 
 function fetchLibrary(path: string): void {
   git(path, ...LOCAL_FILES, 'submodule', '--quiet', 'update', '--init');

@@ -38,7 +38,7 @@ export async function pullTeamMemory(config: TeamMemoryOwner): Promise<boolean> 
     config.warnings.push(DIVERGED);
     return false;
   }
-  await git('merge', '--ff-only', '--quiet', upstream);
+  await git('merge', '--ff-only', '--no-overwrite-ignore', '--quiet', upstream);
   return (await git('rev-parse', 'HEAD')) !== before;
 }
 

@@ -841,6 +841,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
     'read_file',
     '-j -M --disassembler-options --section --start-address --stop-address',
   ),
+  size: each('read_file', '--format --radix'),
   readelf: each('read_file', '-p -R -x --string-dump'),
   jq,
   awk: runAwk,

@@ -362,6 +362,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       short: 'ei:n:rz',
       long: 'echo head-count= input-range= repeat zero-terminated',
     },
+    size: { short: 'ABdGotx', long: 'common format= radix= totals', rule: 'binutils' },
     sleep: PLAIN,
     sort: {
       short: 'bCcdfghiMmnRrsuVzk:t:S:',

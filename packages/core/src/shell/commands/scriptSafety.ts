@@ -98,12 +98,16 @@ export function classifyAwkCommandSafety(args: readonly string[]): CommandSafety
   const verdict = classifyAwkScriptSafety(program);
   if (verdict !== 'read-only') return verdict;
   // One sign between fields is no code, wherever an `awk` looks for that.
+  const isKnownKind = (word: string, at: number) =>
+    at >= index ? FOUND_FILE.test(word) : args[at - 1] === '-v' && SET_VARIABLE.test(word);
   const others = args
-    .map((word, at) => (at >= index && FOUND_FILE.test(word) ? word.replaceAll('\0', '*') : word))
+    .map((word, at) => (isKnownKind(word, at) ? word.replaceAll('\0', '*') : word))
     .filter((word, at) => !/^-F(?:.|\\t)?$/.test(word) && args[at - 1] !== '-F');
   return classifyAwkScriptSafety(others.join(' ')) === 'read-only' ? 'read-only' : 'unknown';
 }
 
+/** `n="$n"`: whatever the shell puts in, the script gets it as a text. */
+const SET_VARIABLE = /^[a-z]\w*=[\w.\0-]*$/;
 /** With a slash in front of what the shell puts in, it is neither an option nor sets a variable. */
 const FOUND_FILE = /^[\w.][\w.-]*\/[\w./\0-]*$/;
 
@@ -117,9 +121,12 @@ export function classifyAwkScriptSafety(program: string): CommandSafety {
   return calls.every(name => AWK_FUNCTIONS.has(name)) ? 'read-only' : 'unknown';
 }
 
-/** In `$1 > 5 {print $2}` the sign compares. Further behind it may belong to a `print`. */
+/**
+ * In `$1 > 5 {print $2}` the sign compares, and so it does in the parentheses of `if ($2 > m[$1])`.
+ * Elsewhere it may belong to a `print`.
+ */
 function leaveOutCondition(program: string): string {
-  return program.replace(/^[\s\w$.()<>=!&]*(?=\{)/, '');
+  return program.replace(/^[\s\w$.()<>=!&]*(?=\{)/, '').replace(/\([ \w$.[\]<>=!&+*-]*\)/g, '()');
 }
 
 /** `ARGV` holds the files that are read, so a script can choose others, and `ENVIRON` the user's keys. */

@@ -54,7 +54,9 @@ export async function calculateEdit(
   const newString = toWorkingLines(params.new_string, meta);
   const read = await checkModelKnows(config, filePath, 'editing', signal);
   if (!read.ok) {
-    const lines = status && text && showCurrentPlace(config, filePath, status, text, oldString);
+    const all = params.replace_all ?? false;
+    const lines =
+      status && text && showCurrentPlace(config, filePath, status, text, oldString, all);
     return createEditFailure(null, lines ? `${read.reason} ${lines}` : read.rawMessage, read.type);
   }
 

@@ -7,29 +7,52 @@ import { ToolNames } from '../base/toolNames.ts';
 import { buildLineIndex, findMatchedSlices, seekSequenceWithTransform } from './editMatching.ts';
 import type { FileChangeConfig } from './fileChange.ts';
 
-/** The lines around the quoted text. From then on they count as read, unless the file changes again. */
+/**
+ * The lines around the quoted text, or those most like it. From then on they count as read, unless the
+ * file changes again.
+ */
 export function showCurrentPlace(
   config: FileChangeConfig,
   filePath: string,
   status: FileStatus,
   text: string,
   quoted: string,
+  replaceAll: boolean,
 ): string | undefined {
   const { lines } = buildLineIndex(text);
-  const slice = findMatchedSlices(text, quoted)[0]?.slice;
+  const matches = findMatchedSlices(text, quoted);
+  const slice = matches[0]?.slice;
   const first =
     slice === undefined
-      ? findButForBlanks(lines, quoted)
+      ? findAlmost(text, lines, quoted)
       : text.slice(0, text.indexOf(slice)).split('\n').length - 1;
-  if (first === undefined || !mayShow(config, filePath)) return undefined;
-  const start = Math.max(0, first - LINES_AROUND);
-  const end = Math.min(lines.length, first + quoted.split('\n').length + LINES_AROUND);
+  const isAnywhere = first === undefined && text.length <= MAX_CHARS;
+  if ((first === undefined && !isAnywhere) || !mayShow(config, filePath)) return undefined;
+  const [start, end] = isAnywhere ? [0, lines.length] : widen(first ?? 0, quoted, lines.length);
   const shown = lines.slice(start, end).join('\n');
   if (shown.length > MAX_CHARS) return undefined;
   const seenLines: SeenLines = { total: lines.length, ranges: [[start, end]] };
   const read = { full: false, cacheable: false, seenLines };
   config.getFileReadCache().recordRead(filePath, status, read);
-  return `Lines ${start + 1}-${end} are now as follows and count as read. If the change still fits, repeat it.\n${shown}`;
+  const advice = adviseRepetition(matches.length, replaceAll);
+  return `Lines ${start + 1}-${end} are now as follows and count as read. ${advice}\n${shown}`;
+}
+
+function adviseRepetition(count: number, replaceAll: boolean): string {
+  if (count === 0) return 'old_string was not found: quote these lines instead.';
+  if (count === 1 || replaceAll) return 'If the change still fits, repeat it.';
+  return `old_string was found ${count} times: repeat the change with more lines around it.`;
+}
+
+function widen(first: number, quoted: string, total: number): [start: number, end: number] {
+  const end = first + quoted.split('\n').length + LINES_AROUND;
+  return [Math.max(0, first - LINES_AROUND), Math.min(total, end)];
+}
+
+function findAlmost(text: string, lines: readonly string[], quoted: string): number | undefined {
+  // Each line is looked at, and everything else would have to wait for seconds.
+  if (text.length > MAX_COMPARED_CHARS) return undefined;
+  return findButForBlanks(lines, quoted) ?? findMostAlike(lines, toLines(quoted));
 }
 
 /** A short text that is about to be replaced, as a whole. From then on it counts as read. */

@@ -132,7 +132,7 @@ test('a missing file is created only for an empty old text', async () => {
 
 test('what the model has not seen is not changed, nor what somebody else has changed since', async () => {
   writeFileSync(at('a.txt'), 'one');
-  expect((await attempt(() => edit('1', '2'))).message).toContain('Read the file first');
+  expect((await attempt(() => edit('1', '2'))).message).toContain('has not been read');
   see('a.txt');
   // Too long to be shown with a refusal.
   writeFileSync(at('a.txt'), `one more${'.'.repeat(6_000)}`);
@@ -179,6 +179,32 @@ test('an edit that is refused shows the lines it is about, which then count as r
   await overwrite.execute(signal);
   expect(read('a.txt')).toBe('new');
 });
+
+test.each([
+  // A line was changed since, of which the model still knows the old words.
+  ['  const total = add(one, two);', 'Lines 10-20 ', 'const total = add(one, three);'],
+  ['gone', 'Read the file first', ''],
+])(
+  'an edit of %j, which does not stand in the file, shows what may be meant',
+  async (from, message, line) => {
+    const lines = Array.from({ length: 600 }, (_, index) => `line ${index + 1};`);
+    lines[14] = '  const total = add(one, three);';
+    writeFileSync(at('a.txt'), lines.join('\n'));
+    const { message: long } = await attempt(() => edit(from, 'new'));
+    expect(long).toContain(message);
+    expect(long).toContain(line);
+    writeFileSync(at('b.txt'), 'short\ntext\n');
+    const call = { file_path: 'b.txt', old_string: from, new_string: 'x' };
+    const { message: short } = await attempt(() =>
+      new EditTool(config).build(call).execute(signal),
+    );
+    const twice = { ...call, file_path: 'c.txt' };
+    writeFileSync(at('c.txt'), `${from}\n`.repeat(2));
+    const again = await attempt(() => new EditTool(config).build(twice).execute(signal));
+    expect(again.message).toContain('old_string was found 2 times');
+    expect(short).toMatch(/old_string was not found: quote these lines instead\.\nshort\ntext/);
+  },
+);
 
 test('a refused edit shows nothing of a file that may not be read unasked', async () => {
   writeFileSync(at('a.txt'), 'secret: 1');

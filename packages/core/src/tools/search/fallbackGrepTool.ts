@@ -24,8 +24,12 @@ export class GrepToolInvocation extends GrepInvocation {
     return { ...result, returnDisplay: `${result.returnDisplay} ${INSTALL_ADVICE}` };
   }
 
-  protected async search(place: SearchedPlace, signal: AbortSignal): Promise<SearchOutcome> {
-    const { pattern, glob } = this.params;
+  protected async search(
+    place: SearchedPlace,
+    pattern: string,
+    signal: AbortSignal,
+  ): Promise<SearchOutcome> {
+    const { glob } = this.params;
     try {
       compileSearchPattern(pattern, true);
     } catch (error) {

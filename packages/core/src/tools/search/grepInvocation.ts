@@ -108,7 +108,11 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
     this.target = params.path && resolvePath(config.getTargetDir(), params.path);
   }
 
-  protected abstract search(place: SearchedPlace, signal: AbortSignal): Promise<SearchOutcome>;
+  protected abstract search(
+    place: SearchedPlace,
+    pattern: string,
+    signal: AbortSignal,
+  ): Promise<SearchOutcome>;
 
   getDescription(): string {
     const { pattern, path, glob } = this.params;
@@ -138,29 +142,60 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const targets = this.target ? [this.target] : getWorkspaceFolders(this.config);
     const places = await Promise.all(targets.map(target => describePlace(this.config, target)));
+    const { pattern } = this.params;
+    let found = await this.searchPlaces(places, pattern, signal);
+    let shown = await this.takeShownFiles(found.lines);
+    const notes: string[] = [];
+    if (found.error && shown.length === 0 && isPatternFault(found.error)) {
+      const text = escapePattern(pattern);
+      const asText = await this.searchPlaces(places, text, signal);
+      shown = await this.takeShownFiles(asText.lines);
+      // Without a match the words may have been meant as a pattern, and the fault is what counts.
+      if (shown.length > 0) {
+        found = asText;
+        notes.push(
+          `The pattern is no valid regular expression, so it was searched for as "${text}".`,
+        );
+      }
+    }
+    const { error, unreadable } = found;
+    const result =
+      shown.length > 0
+        ? await this.describeMatches(shown, error)
+        : this.describeNothing(error, error ? '' : await hintAtIgnored(this.config, targets));
+    if (unreadable.length > 0) {
+      const named = unreadable.slice(0, MAX_UNREADABLE).join(', ');
+      const left = unreadable.length - MAX_UNREADABLE;
+      notes.push(`Could not be read: ${named}${left > 0 ? ` and ${left} more` : ''}`);
+    }
+    const text = [result.llmContent, ...notes.map(note => `[${note}]`)].join('\n\n');
+    return { ...result, llmContent: text };
+  }
+
+  private async searchPlaces(
+    places: readonly SearchedPlace[],
+    pattern: string,
+    signal: AbortSignal,
+  ): Promise<Required<Omit<SearchOutcome, 'error'>> & Pick<SearchOutcome, 'error'>> {
     const lines: FoundLine[] = [];
-    let error: Error | undefined;
     const unreadable: string[] = [];
+    let error: Error | undefined;
     for (const place of places) {
-      const outcome = await this.search(place, signal);
+      const outcome = await this.search(place, pattern, signal);
       signal.throwIfAborted();
       for (const line of outcome.lines) lines.push(line);
       error ??= outcome.error;
       for (const file of outcome.unreadable ?? []) unreadable.push(file);
     }
+    return { lines, unreadable, error };
+  }
+
+  /** The matches by file, without files that must not be shown. */
+  private async takeShownFiles(lines: readonly FoundLine[]): Promise<FoundLine[][]> {
     const groups = groupByFile(lines);
     const { readable } = await takeReadableFiles(this.config, [...groups.keys()]);
     const mayShow = createFoundFileTest(this.config, ToolNames.GREP_SEARCH, { ...this.params });
-    const shown = readable.filter(mayShow).map(file => groups.get(file) ?? []);
-    const result =
-      shown.length > 0
-        ? await this.describeMatches(shown, error)
-        : this.describeNothing(error, error ? '' : await hintAtIgnored(this.config, targets));
-    if (unreadable.length === 0) return result;
-    const named = unreadable.slice(0, MAX_UNREADABLE).join(', ');
-    const left = unreadable.length - MAX_UNREADABLE;
-    const note = `[Could not be read: ${named}${left > 0 ? ` and ${left} more` : ''}]`;
-    return { ...result, llmContent: `${result.llmContent}\n\n${note}` };
+    return readable.filter(mayShow).map(file => groups.get(file) ?? []);
   }
 
   buildIncompleteSearchMessage(location: string, filter: string, error?: unknown): string {
@@ -221,7 +256,7 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
       const llmContent = `No matches for pattern "${pattern}" ${location}${filter}.${advice}${hint}`;
       return { llmContent, returnDisplay: 'No matches found.' };
     }
-    const reason = PATTERN_FAULT.test(getErrorMessage(error))
+    const reason = isPatternFault(error)
       ? `The pattern is no valid regular expression. To search for this text as it stands, write "${escapePattern(pattern)}".`
       : error;
     const message = this.buildIncompleteSearchMessage(location, filter, reason);
@@ -231,6 +266,10 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
       error: { message, type: ToolErrorType.EXECUTION_FAILED },
     };
   }
+}
+
+function isPatternFault(error: Error): boolean {
+  return PATTERN_FAULT.test(getErrorMessage(error));
 }
 
 /** For its number. */

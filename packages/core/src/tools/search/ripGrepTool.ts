@@ -74,8 +74,12 @@ export class GrepToolInvocation extends GrepInvocation {
     reportSafely(() => logRipgrepRuntimeRecovery(this.ripgrepConfig, event));
   }
 
-  protected async search(place: SearchedPlace, signal: AbortSignal): Promise<SearchOutcome> {
-    const { pattern, glob } = this.params;
+  protected async search(
+    place: SearchedPlace,
+    pattern: string,
+    signal: AbortSignal,
+  ): Promise<SearchOutcome> {
+    const { glob } = this.params;
     const folder = place.isFolder ? place.path : path.dirname(place.path);
     const args = [
       ...FIXED_ARGS,

@@ -190,6 +190,16 @@ test('who finds nothing hears where else it may lie, but not of hidden files', a
   }
 });
 
+test('a text that is no pattern is searched for as it stands', async () => {
+  const folder = mkdtempSync(path.join(home, 'text-'));
+  writeFileSync(path.join(folder, 'a.js'), 'one\nformat(two)\n');
+  for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
+    const { text, isError } = await run(tool, { pattern: 'format(', path: folder });
+    expect(isError).toBe(false);
+    expect(text).toMatch(/\n2: format\(two\)\n\n\[.* was searched for as "format\\\(".\]$/);
+  }
+});
+
 test('a search that fails is never taken for one without matches', async () => {
   for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
     const { text, isError } = await run(tool, { pattern: 'a(' });

@@ -52,11 +52,17 @@ test.each([
   // The output may say anything of files that were not searched.
   ['grep -rn sea src', 'a:1:one\nsrc/c:1:sea one', 'src/c: some'],
   ['grep -rc sea .', './src/c:2', ''],
+  ['git diff', '--- a/src/c\n+++ b/src/c\n@@ -1 +1 @@\n-sea 1\n+sea one', 'src/c: some'],
+  ['git diff', '--- a/src/c\n+++ b/src/c\n@@@ -1 -1 +1 @@@\n++sea one', 'src/c: some'],
+  // As it was once.
+  ['git show main~9', '--- a/src/c\n+++ b/src/c\n@@ -1 +1 @@\n-sea 1\n+sea 0', ''],
+  ['echo', '--- a/src/c\n+++ b/src/c\n@@ -1 +1 @@\n-sea 1\n+sea one', ''],
 ])('%s shows %j, which is %j', async (command, output, seen) => {
   const config = new Config({ targetDir: home.project });
   home.write('a', 'one  \ntwo\n');
   home.write('b', 'bee one\nbee two\n');
   home.write('src/c', 'sea one\n}\nsea two\n');
+  home.write('.git/HEAD', 'ref: refs/heads/main\n');
   await (await followFiles(config, command, home.project))(output);
   const known = ['a', 'b', 'src/c'].flatMap(name => {
     const may = (purpose: PriorReadPurpose) =>

@@ -2,6 +2,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { noteGlimpsedFiles, type ReadingSession } from '../../files/glimpsedFiles.ts';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import {
   extractShellOperationsAcrossCommand,
   type ShellVirtualOp,
@@ -32,7 +33,7 @@ export async function followFiles(
     if (!status || cache.check(status).state !== 'stale') own.push(file);
   }
   return async shownOutput => {
-    if (shownOutput) await noteShownFiles(session, operations, directory, shownOutput);
+    if (shownOutput) await noteShownFiles(session, command, operations, directory, shownOutput);
     for (const file of own) {
       const status = await readStatus(file);
       if (!status?.isFile() || cache.check(status).state === 'fresh') continue;
@@ -49,11 +50,12 @@ export async function restoreShownFiles(
   output: string,
 ): Promise<void> {
   const operations = extractShellOperationsAcrossCommand(command, directory);
-  await noteShownFiles(session, operations, directory, output, true);
+  await noteShownFiles(session, command, operations, directory, output, true);
 }
 
 async function noteShownFiles(
   session: ReadingSession,
+  command: string,
   operations: readonly ShellVirtualOp[],
   directory: string,
   output: string,
@@ -64,6 +66,7 @@ async function noteShownFiles(
   const found = new Set([
     ...shown.filter(it => it.hasWildcards).flatMap(findFiles),
     ...shown.filter(it => it.reachesBelow).flatMap(it => findNamedFiles(it, directory, output)),
+    ...(SHOWS_CHANGES.test(command) ? findChangedFiles(directory, output) : []),
   ]);
   const text = toLines(output);
   const lines = new Set(text.split('\n').flatMap(readShownLine));
@@ -96,12 +99,24 @@ function findNamedFiles({ filePath = '' }: ShellVirtualOp, cwd: string, output: 
     .filter(file => isWithinRoot(file, filePath));
 }
 
+/** `+++ b/src/main.ts` stands above the changes of a file, and begins at the root of the repository. */
+function findChangedFiles(directory: string, output: string): string[] {
+  const root = findGitRoot(directory);
+  if (!root) return [];
+  return [...output.matchAll(/^\+\+\+ b\/(.+?)\s*$/gm)]
+    .map(([, name = '']) => path.resolve(root, name))
+    .filter(file => isWithinRoot(file, root));
+}
+
+const SHOWS_CHANGES = /\bgit\s[^;|&\n]*\b(?:diff|show|log)\b/;
 const NAME = /^([^\s:][^\s:]*?)(?:-\d+-|:|\s*$)/gm;
 
 /** The line of the file, whatever stands in front of it. */
 function readShownLine(line: string): string[] {
   const [, numbered = line] = /^(?:[^\s:]+?[:-])?\d+[:-](.*)/.exec(line) ?? [];
-  return [line, numbered, line.replace(/^[^\s:]+:/, '')];
+  // Between the changes of a merge, `++<<<<<<< HEAD`, each side has a column.
+  const changed = /^[+ ]/.test(line) ? [line.slice(1), line.slice(2)] : [];
+  return [line, numbered, line.replace(/^[^\s:]+:/, ''), ...changed];
 }
 
 /** Not a bracket alone, which many files have. */

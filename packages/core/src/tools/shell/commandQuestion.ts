@@ -7,8 +7,10 @@ import {
 import { findReviewedTree, mayRunFoundCode } from '../../permissions/foreignTrees.ts';
 import { describeLinkedWrites } from '../../permissions/linkWarnings.ts';
 import { writeTeeAsRedirection } from '../../permissions/loggedOutput.ts';
+import { findReplacedIgnoredFiles } from '../../permissions/replacedIgnoredFiles.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
+import { dependsOnLine } from '../../permissions/shellRules.ts';
 import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
 import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
@@ -16,6 +18,7 @@ import { hasShellSubstitution, isGivenText } from '../../shell/commands/commandS
 import { getCommandRoot, splitCommands } from '../../shell/commands/commandSplitting.ts';
 import { getCommandSegments, unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
 import { isTooLongToJudge } from '../../shell/commands/longLines.ts';
+import { findWorkingFolders } from '../../shell/lines/startedPrograms.ts';
 import { tildeifyPath } from '../../utils/paths/paths.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
@@ -60,7 +63,9 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
       showsByForeignCode(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
   const reviewed = getCommandSegments(command).some(mayRunFoundCode) && findReviewedTree(directory);
-  const { steering, replaced = [] } = await findBroughtFiles(command, directory);
+  const { steering, replaced: overwritten } = await findBroughtFiles(command, directory);
+  const ignored = (await findReplacedIgnoredFiles(command, directory)) ?? [];
+  const replaced = [...overwritten, ...ignored];
   const warnings = [
     ...(steering.length > 0 ? [`${STEERING_WARNING} ${nameFiles(steering)}`] : []),
     ...(replaced.length > 0 ? [`${REPLACING_WARNING} ${nameFiles(replaced)}`] : []),
@@ -103,7 +108,10 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
     const isNeeded = (rule: string) =>
       needed.size > 0 ? needed.has(rule) : !/^(?:cd|pushd|popd)\b/.test(rule);
     const offered = await Promise.all(rules.filter(isNeeded).map(it => narrowRule(it, asked)));
-    return offered.includes(undefined) ? [] : [...new Set(offered.flatMap(it => it ?? []))];
+    if (offered.includes(undefined)) return [];
+    const own = [...new Set(offered.flatMap(it => it ?? []))];
+    const whole = suggestAllowRule({ toolName: ToolNames.SHELL, command });
+    return whole && own.includes(whole) ? [whole] : own;
   } catch (error) {
     log.warn('No permission rules for a command:', error);
     return [];
@@ -122,14 +130,19 @@ async function narrowRule(
   if (/^xargs\b/.test(rule)) return undefined;
   if (isPlainRule(rule)) return [`${ToolDisplayNames.SHELL}(${rule})`];
   const own: string[] = [];
-  for (const { text } of (await readShellLine(line)).commands) {
+  const isMoving = findWorkingFolders(line, directory).some(folder => folder !== directory);
+  for (const command of (await readShellLine(line)).commands) {
+    const { text } = command;
     if (!(await extractCommandRules(text)).includes(rule)) continue;
     const usual = suggestUsualRule(text, directory);
     const kept = usual
       ? `${ToolDisplayNames.SHELL}(${usual})`
       : suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
-    if (kept === undefined) return undefined;
-    own.push(kept);
+    const isWhole = !usual && dependsOnLine(command, isMoving);
+    const said =
+      kept && isWhole ? suggestAllowRule({ toolName: ToolNames.SHELL, command: line }) : kept;
+    if (said === undefined) return undefined;
+    own.push(said);
   }
   return own.length > 0 ? own : undefined;
 }

@@ -91,12 +91,7 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   async execute(): Promise<ToolResult> {
     const { remove = false, discard_changes: mayDiscard = false } = this.params;
     const target = await this.findTarget();
-    const running = remove && this.config.getBackgroundShellRegistry()?.findRunningIn(target.path);
-    if (running) {
-      throw new Error(
-        `The worktree "${this.slug}" was not removed: a background command still runs there (${running.shellId}). Wait for its end, or stop it with ${ToolNames.TASK_STOP}.`,
-      );
-    }
+    if (remove) this.assertNothingRunsIn(target.path);
     const acceptedLosses = mayDiscard
       ? (this.shownLosses ?? (await this.countLosses()))
       : undefined;
@@ -119,6 +114,20 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
       llmContent: `${text} The working folder is ${this.config.getTargetDir()}.`,
       returnDisplay: text,
     };
+  }
+
+  /** What it writes later would lie in a folder at which nobody looks. */
+  private assertNothingRunsIn(path: string): void {
+    const { config } = this;
+    const command = config.getBackgroundShellRegistry()?.findRunningIn(path);
+    const agent = config.getBackgroundTaskRegistry()?.findRunningIn(path);
+    if (!command && !agent) return;
+    const what = command
+      ? `a background command still runs there (${command.shellId})`
+      : `an agent still works there (${agent?.agentId})`;
+    throw new Error(
+      `The worktree "${this.slug}" was not removed: ${what}. Wait for its end, or stop it with ${ToolNames.TASK_STOP}.`,
+    );
   }
 
   private async findTarget(): Promise<ManagedWorktree> {

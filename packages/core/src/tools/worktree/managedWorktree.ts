@@ -28,7 +28,9 @@ export async function resolveManagedWorktree(
   slug: string,
   sidecarPath: string,
 ): Promise<ManagedWorktree> {
-  const root = (await new GitWorktreeService(targetDir).getRepoTopLevel()) ?? targetDir;
+  const top = await new GitWorktreeService(targetDir).getRepoTopLevel();
+  // The worktree in which the session works may have been deleted by hand.
+  const root = top ?? findEnclosingWorktree(targetDir)?.root ?? targetDir;
   const path = getUserWorktreePath(root, slug);
   const expected = { slug, path, branch: worktreeBranchForSlug(slug), root };
   if ((await isDirectory(path)) !== false) return expected;

@@ -1,6 +1,7 @@
 /** Captures what has changed in a checkout since its last commit, new files included. */
 import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { relative, resolve } from 'node:path';
+import { DIFF_OPTIONS } from '@tarn-code/core/git/diffOptions';
 import { findGitRoot } from '@tarn-code/core/git/gitFolders';
 import { copyIndex } from '@tarn-code/core/git/indexCopy';
 import { gitProbe, readGit } from '@tarn-code/core/git/strictGit';
@@ -32,7 +33,6 @@ import {
   type TreeIdentities,
   vanishedStillOnDisk,
 } from '../trees/treeIdentity.ts';
-import { DIFF_OPTIONS } from './gitDiffOptions.ts';
 import {
   dropClosedSections,
   dropPlumbingSections,

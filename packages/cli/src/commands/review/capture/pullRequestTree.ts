@@ -1,4 +1,5 @@
 /** The git side of a pull request: its commits, its worktree, its diff. */
+import { DIFF_OPTIONS } from '@tarn-code/core/git/diffOptions';
 import {
   fetchOpts,
   filterBlankEnv,
@@ -10,7 +11,6 @@ import {
 import { type ReviewTree, releaseReviewTrees } from '@tarn-code/core/git/worktrees/reviewTrees';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
-import { DIFF_OPTIONS } from './gitDiffOptions.ts';
 import type { MergeBase } from './incrementalScope.ts';
 import type { PullRequestPlace } from './pullRequest.ts';
 

@@ -36,6 +36,6 @@ export async function chooseResult(
   const names = files.length > 0 ? ` (${nameIgnoredFiles(files)})` : '';
   addMessage(
     'warning',
-    `Files that git ignores were not taken over${names}. They stay in ${folder}`,
+    `Files that git ignores, and repositories within the project, were not taken over${names}. They stay in ${folder}`,
   );
 }
