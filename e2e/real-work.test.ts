@@ -71,13 +71,19 @@ test('a build in the background is waited for, however often its state was asked
     wait.command = command;
     return command !== '';
   };
+  const letBuildGoOn = (request: ModelRequest) => {
+    if (!hasPlaces(request)) return false;
+    home.write('sources', '');
+    return true;
+  };
+  const build = 'until [ -e sources ]; do sleep 0.1; done; sleep 1; echo built; exit 3';
   server.addSteps(
-    { toolCalls: [shell('sleep 4; echo built; exit 3', { is_background: true })] },
+    { toolCalls: [shell(build, { is_background: true })] },
     ...Array.from({ length: 7 }, () => ({
       when: hasPlaces,
       toolCalls: [call('run_shell_command', ask)],
     })),
-    { toolCalls: [call('run_shell_command', wait)] },
+    { when: letBuildGoOn, toolCalls: [call('run_shell_command', wait)] },
     { text: 'It failed.' },
   );
   const { stdout, code } = await runTarn(['--yolo', '-p', 'build it'], { home, env: server.env });
