@@ -40,6 +40,8 @@ export interface ReadOptions {
   /** The result may serve a later answer that the file is unchanged. */
   cacheable: boolean;
   seenLines?: SeenLines;
+  /** The file before the agent changed it: no more of it has been seen than then. */
+  changedFrom?: FileStatus;
 }
 
 export type FileCheck =
@@ -59,6 +61,20 @@ export const UNCHANGED_FILE =
 export class FileReadCache {
   /** From least to most recently recorded. */
   private readonly entries = new Map<string, FileReadEntry>();
+  /** Files that the calls of the current answer have read. The model sees their texts only afterwards. */
+  private unseen: Set<string> | undefined;
+
+  beginAnswer(): void {
+    this.unseen = new Set();
+  }
+
+  endAnswer(): void {
+    this.unseen = undefined;
+  }
+
+  isUnseen(status: FileStatus): boolean {
+    return this.unseen?.has(inodeKey(status)) ?? false;
+  }
 
   check(status: FileStatus): FileCheck {
     if (!hasIdentity(status)) return { state: 'unverifiable' };
@@ -99,6 +115,8 @@ export class FileReadCache {
     const entry = this.upsert(realPath, status);
     // A window read after the whole file was seen takes nothing away, as long as the file is the same.
     const knewWhole = before.state === 'fresh' && before.entry.wasReadWhole;
+    const { changedFrom } = options;
+    if (changedFrom ? this.isUnseen(changedFrom) : !knewWhole) this.unseen?.add(inodeKey(status));
     const { total, ranges = [] } = options.seenLines ?? {};
     const earlier = before.state === 'fresh' ? (entry.seenLines ?? []) : [];
     entry.seenLines = joinRanges([...earlier, ...ranges]);
@@ -113,6 +131,7 @@ export class FileReadCache {
   recordWrite(realPath: string, status: FileStatus): void {
     if (!hasIdentity(status)) return;
     const entry = this.upsert(realPath, status);
+    this.unseen?.delete(inodeKey(status));
     entry.wasReadWhole = true;
     entry.isCacheable = false;
     entry.lastReadAt = Date.now();

@@ -66,7 +66,7 @@ async function noteShownFiles(
   const found = new Set([
     ...shown.filter(it => it.hasWildcards).flatMap(findFiles),
     ...shown.filter(it => it.reachesBelow).flatMap(it => findNamedFiles(it, directory, output)),
-    ...(SHOWS_CHANGES.test(command) ? findChangedFiles(directory, output) : []),
+    ...(showsChanges(command) ? findChangedFiles(directory, output) : []),
   ]);
   const text = toLines(output);
   const lines = new Set(text.split('\n').flatMap(readShownLine));
@@ -103,12 +103,19 @@ function findNamedFiles({ filePath = '' }: ShellVirtualOp, cwd: string, output: 
 function findChangedFiles(directory: string, output: string): string[] {
   const root = findGitRoot(directory);
   if (!root) return [];
-  return [...output.matchAll(/^\+\+\+ b\/(.+?)\s*$/gm)]
-    .map(([, name = '']) => path.resolve(root, name))
+  return [...output.matchAll(/^\+\+\+ b\/(.+)$/gm)]
+    .map(([, name = '']) => path.resolve(root, name.trimEnd()))
     .filter(file => isWithinRoot(file, root));
 }
 
-const SHOWS_CHANGES = /\bgit\s[^;|&\n]*\b(?:diff|show|log)\b/;
+/** Such as `git -C app diff`. */
+function showsChanges(command: string): boolean {
+  return command.split(/[;|&\n]/).some(part => {
+    const start = part.search(/\bgit\s/);
+    return start >= 0 && /\b(?:diff|show|log)\b/.test(part.slice(start));
+  });
+}
+
 const NAME = /^([^\s:][^\s:]*?)(?:-\d+-|:|\s*$)/gm;
 
 /** The line of the file, whatever stands in front of it. */
