@@ -256,8 +256,8 @@ export class AllowedLineJudge {
   }
 
   private async mayRunReviewedCode(commands: readonly ShellCommand[]): Promise<boolean> {
-    const { cwd } = this.access;
-    if (findReviewedTree(cwd) === undefined) return false;
+    const { cwd, config } = this.access;
+    if (findReviewedTree(cwd, config.readFolderTrust) === undefined) return false;
     for (const { text, fullText } of commands) {
       if (mayRunFoundCode(text) && !(await lineOnlyReads(fullText, cwd))) return true;
     }

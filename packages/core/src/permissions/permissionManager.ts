@@ -70,6 +70,7 @@ export interface PermissionManagerHost
   getPermissionsAllow(): readonly string[];
   getPermissionsDeny(): readonly string[];
   isTrustedFolder(): boolean | undefined;
+  readFolderTrust?: (folder: string) => boolean | undefined;
   getMergedMcpServers(): Readonly<Record<string, MCPServerConfig>>;
   readProjectAllowRules(): readonly string[];
 }

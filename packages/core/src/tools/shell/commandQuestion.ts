@@ -30,6 +30,8 @@ interface AskedCommand {
   isBackground: boolean;
   projectRoot: string;
   isTrusted: boolean;
+  /** The user's answer for another folder. */
+  readFolderTrust?: (folder: string) => boolean | undefined;
   /** Files outside of the workspace that it reaches, see `PermissionManager.findClosedReads`. */
   closedReads: ReadonlyArray<string | undefined>;
 }
@@ -62,7 +64,9 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
     (!(await isShellCommandReadOnlyASTInDirectory(command, directory)) ||
       showsByForeignCode(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
-  const reviewed = getCommandSegments(command).some(mayRunFoundCode) && findReviewedTree(directory);
+  const reviewed =
+    getCommandSegments(command).some(mayRunFoundCode) &&
+    findReviewedTree(directory, asked.readFolderTrust);
   const { steering, replaced: overwritten } = await findBroughtFiles(command, directory);
   const ignored = (await findReplacedIgnoredFiles(command, directory)) ?? [];
   const replaced = [...overwritten, ...ignored];
@@ -185,8 +189,7 @@ const REPOSITORY_WARNING =
   'You have not trusted this folder, and the settings or hooks of its repository may have git run programs that lie in it.';
 const STEERING_WARNING = 'This command brings files that the agent or other programs obey:';
 const REPLACING_WARNING = 'This command replaces files that are there already:';
-const REVIEW_WARNING =
-  'A change by others is under review in this checkout, and tests or builds may run it:';
+const REVIEW_WARNING = 'A change by others lies in this checkout, and tests or builds may run it:';
 const SUBSTITUTION_WARNING =
   'This command holds a substitution: the shell runs the commands inside of it first, and their output becomes a part of the line.';
 const log = createDebugLogger('SHELL');
