@@ -273,6 +273,10 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'node --test-only', undefined],
   ['default', 'sudo -u x env A=1 bash', undefined],
   ['default', 'eval make', undefined],
+  // As a rule, this would be one for `git push`.
+  ['default', 'git:push origin', undefined],
+  // A rule for the folder would open the keys in it, too.
+  ['default', 'rg x ~', ['Bash(rg x ~)']],
   // There a rule for any program counts no more.
   ['auto', 'npx tsc', ['Bash(npx tsc)']],
   // The variable chooses code, so no rule for the program covers it.
