@@ -1,7 +1,7 @@
 /** What an editor makes of the texts: it takes them for Markdown, and joins what goes together. */
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
 
 const scene = useAcpScene();
@@ -105,4 +105,18 @@ test('a command that is cancelled ends as such', async () => {
   await server.waitForRequest(2);
   await client.cancel(sessionId);
   expect(await answer).toMatchObject({ stopReason: 'cancelled' });
+});
+
+test('what is mistyped among the rules is said in the first session, and a start alone uses nothing up', async () => {
+  const { home } = scene;
+  const permissions = { denny: ['Read(keys)'], deny: ['Read(keys'] };
+  home.write(join(home.tarnHome, 'settings.json'), { $version: 4, permissions });
+  await (await scene.connect()).close();
+  const client = await scene.connect();
+  await client.newSession(home.project);
+  const read = () => client.updates().map(({ content }) => content?.text ?? '');
+  await vi.waitFor(() =>
+    expect(read().join()).toMatch(/'permissions.denny' .* mean 'permissions.deny'/),
+  );
+  expect(read().join()).toContain('"Read(keys" does not count');
 });

@@ -32,6 +32,7 @@ const READ = call('mcp__notes__read_note');
 const PROMPT = 'Type a prompt';
 
 test("a project's server starts only after its user has agreed to exactly this program", async () => {
+  expect(await tarn('mcp', 'approve', 'notes')).toMatchObject({ code: 1 });
   writeProjectServer({});
   const before = await ask([DONE]);
   expect(before.stderr).toContain('tarn mcp approve');

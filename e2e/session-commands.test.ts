@@ -59,6 +59,48 @@ test('a rewind takes files and conversation back, for the next start too', async
   expect(resumed).not.toContain('Second.');
 });
 
+test('a conversation that was taken back in two steps can be had again, until the next prompt', async () => {
+  const terminal = await start();
+  for (const name of ['First', 'Second', 'Third']) {
+    server.addSteps({ text: `${name} answer.` });
+    await terminal.type(`${name}\n`);
+    await terminal.waitForText(`${name} answer.`);
+  }
+  for (const prompt of ['#3 Third', '#2 Second']) {
+    await terminal.type('/rewind\n');
+    await terminal.waitForText(prompt);
+    await terminal.type('\r');
+    await terminal.waitForText('Restore conversation only');
+    await terminal.type('\r');
+    await terminal.waitUntil(({ lines }) => !lines.join().includes('Restore conversation only'));
+    terminal.press('ctrl+c');
+  }
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('Undo the last restore of the conversation');
+  terminal.press('end');
+  await terminal.type('\r');
+  await terminal.waitForText('Third answer.');
+  const before = server.requests.find(it => it.lastMessage.includes('Third'))?.body.messages;
+  server.addSteps({ text: 'Fourth answer.' });
+  await terminal.type('Fourth\n');
+  await terminal.waitForText('Fourth answer.');
+  // The provider has cached it.
+  const after = server.requests.at(-1)!.body.messages;
+  expect(after?.slice(0, before?.length)).toEqual(before);
+  expect(JSON.stringify(after)).toContain('Third answer.');
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#4 Fourth');
+  expect(terminal.screen().lines.join()).not.toContain('Undo the last');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('/quit\n');
+  await terminal.exit();
+  const [, sessionId = ''] = /--resume ([0-9a-f-]{36})/.exec(terminal.output().toString()) ?? [];
+  server.addSteps({ text: 'Fifth answer.' });
+  await runTarn(['-p', 'go on', '--resume', sessionId], { home });
+  expect(server.requests.at(-1)!.bodyText).toMatch(/Second answer.*Third answer.*Fourth answer/);
+});
+
 test('a rewind names files outside of the project, and what it replaces comes back', async () => {
   const outside = join(home.home, 'notes.txt');
   home.write(outside, 'of the user');

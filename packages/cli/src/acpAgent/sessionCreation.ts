@@ -259,6 +259,7 @@ function makeConfig(
         ...(source && { sessionSourceType: source.sourceType, sessionSourceId: source.sourceId }),
       },
       mcpServers: ownServers,
+      warningPlace: 'editor',
     },
   );
 }

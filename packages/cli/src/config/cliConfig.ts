@@ -40,7 +40,7 @@ import {
 import { applyRuntimeFolder } from './runtimeFolder.ts';
 import { readHookDeclarations } from './settings/hookDeclarations.ts';
 import type { LoadedSettings } from './settings/settings.ts';
-import { takeNewsOfUnknownKeys } from './settings/unknownKeys.ts';
+import { takeNewsOfUnknownKeys, type WarningPlace } from './settings/unknownKeys.ts';
 import { readPlainParameters } from './settingsParameters.ts';
 import { getDefaultValue, type Settings } from './settingsSchema/settingsSchema.ts';
 import { findUnknownSideModels } from './sideModels.ts';
@@ -60,6 +60,8 @@ export interface CliHost {
   onModelChange?: (change: ModelChange) => void;
   /** Tool servers that the program which drives the session brings along. */
   mcpServers?: Record<string, MCPServerConfig>;
+  /** Left out where nobody reads the warnings of this `Config`. */
+  warningPlace?: WarningPlace;
 }
 
 /** Makes one `Config` of settings, arguments and environment. Asks no network, starts no program. */
@@ -136,7 +138,7 @@ export async function loadCliConfig(
   config.warnings.push(
     ...describeFaultyRules(readPermissionRules(merged, argv)),
     ...describeUnknownTools(merged),
-    ...takeNewsOfUnknownKeys(settings),
+    ...(host.warningPlace ? takeNewsOfUnknownKeys(settings, host.warningPlace) : []),
   );
   config.warnings.push(...findUnknownSideModels(config));
   return config;

@@ -245,6 +245,8 @@ async function createConfig(
   try {
     const config = await loadCliConfig(settings, args, {
       parameters: { interactive, cliVersion: getCliVersion() },
+      // The sessions of an editor have a `Config` of their own, and tell him.
+      ...(!args.acp && { warningPlace: interactive ? 'interface' : 'run' }),
     });
     config.modelCommandFinder = async name => {
       const { findModelCommand } = await import('../slashCommands/registry/modelCommands.ts');

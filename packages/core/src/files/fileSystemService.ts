@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { access, mkdir, open, readFile, writeFile } from 'node:fs/promises';
+import { access, open, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import {
   type AtomicCommitOptions,
@@ -7,6 +7,7 @@ import {
   isIrreplaceable,
 } from '../utils/files/atomicWrite.ts';
 import { readEntryStatus, readFileState, readFileStatus } from '../utils/files/fileStatus.ts';
+import { makeFolder } from '../utils/files/makeFolder.ts';
 import { resolveSymlinkChain } from '../utils/paths/symlinks.ts';
 import {
   needsUtf8Bom,
@@ -110,7 +111,7 @@ export async function putIntoFile(
   if (!status) {
     // A link may lead to a file that is not there yet.
     const folder = path.dirname(noFollow ? filePath : await resolveSymlinkChain(filePath));
-    if (!readFileStatus(folder)) await mkdir(folder, { recursive: true });
+    if (!readFileStatus(folder)) await makeFolder(folder);
   }
   const writeInPlace = async () => {
     const before = status?.isFile() ? await readFile(filePath).catch(() => undefined) : undefined;

@@ -189,17 +189,24 @@ export function findPassedLinks(directory: string): string[] | undefined {
  * `.git` there are folders such as `.bare`, and hooks that are checked in.
  */
 export function steersRepository(file: string): boolean {
+  const places = findSteeringPlaces(file);
+  return places?.some(place => isResolvedPathWithinDirectory(file, getRealPath(place))) ?? true;
+}
+
+/** Where the repositories around a file keep their settings and hooks. Nothing when that can't be known. */
+export function findSteeringPlaces(file: string): string[] | undefined {
   try {
-    return findGitFolders(dirname(file)).some(folder => {
+    const places: string[] = [];
+    for (const folder of findGitFolders(dirname(file))) {
       const settings = readSettings(folder);
       const hooks = settings && findHooks(folder, settings);
-      if (!hooks) return true;
-      const places = [folder.path, getCommonFolder(folder.path), ...hooks];
-      return places.some(place => isResolvedPathWithinDirectory(file, getRealPath(place)));
-    });
+      if (!hooks) return undefined;
+      places.push(folder.path, getCommonFolder(folder.path), ...hooks);
+    }
+    return places;
   } catch (error) {
     log.debug(`The repository of ${file} could not be read:`, error);
-    return true;
+    return undefined;
   }
 }
 

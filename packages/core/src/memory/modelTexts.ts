@@ -11,7 +11,7 @@ import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
-import { describeReadDenial, findReadDenial } from '../permissions/deniedReads.ts';
+import { explainClosedFile } from '../permissions/deniedReads.ts';
 import type { PermissionManager } from '../permissions/permissionManager.ts';
 import { realpathNearestExisting } from '../utils/paths/symlinks.ts';
 import { ConditionalRules } from './contextFiles/conditionalRules.ts';
@@ -59,10 +59,9 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
     {
       fileNames,
       isDenied: filePath => {
-        const rule = findReadDenial(config, filePath);
-        if (rule !== undefined)
-          warnOnce(config, `${filePath} is left out. ${describeReadDenial(rule)}`);
-        return rule !== undefined;
+        const reason = explainClosedFile(config, filePath);
+        if (reason !== undefined) warnOnce(config, `${filePath} is left out. ${reason}`);
+        return reason !== undefined;
       },
       onTooLong: filePath =>
         warnOnce(

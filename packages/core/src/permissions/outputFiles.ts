@@ -1,13 +1,16 @@
 /** Files that no output of an allowed command fills unasked. */
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { basename } from 'node:path';
+import { basename, join, relative } from 'node:path';
+import { findSteeringPlaces } from '../git/repositoryPrograms.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import { findNamedSteeringBelow } from './autoMode/steeringFiles.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { isCommandOutput } from './commandOutputs.ts';
+import { type CopiedFile, findCopiedFiles } from './copiedFiles.ts';
 import { someBelow } from './folderWalk.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { isInWorkspace, isOpen, isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
@@ -57,6 +60,7 @@ export function fillsProtectedFile(line: string, cwd: string): boolean {
   const isLinked = ({ virtualTool, filePath = '' }: ShellVirtualOp) =>
     virtualTool === 'read_file' && isAutoModeProtectedWritePath(filePath);
   if (MAKING_LINKS.test(line) && operations.some(isLinked)) return true;
+  if (findCopiedFiles(readStartedPrograms(line, cwd)).some(bringsSteeringFiles)) return true;
   return operations
     .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')
     .flatMap(operation => expandWildcards(operation) ?? [operation])
@@ -66,6 +70,17 @@ export function fillsProtectedFile(line: string, cwd: string): boolean {
         findNames(namedLike).some(name => isAutoModeProtectedWritePath(`${filePath}/${name}`)) ||
         (isOutput && hasWildcards && mayBecomeSteering(filePath)),
     );
+}
+
+/** With `mv new tools`, `new/hooks` becomes `tools/hooks`, where git looks for what it runs. */
+function bringsSteeringFiles({ from, to }: CopiedFile): boolean {
+  const places = findSteeringPlaces(to) ?? [];
+  const below = [
+    ...places.filter(it => it !== to && isSubpath(to, it)).map(it => relative(to, it)),
+    ...findNamedSteeringBelow(to),
+  ];
+  // An earlier command of the line may make the folder.
+  return below.length > 0 && (!existsSync(from) || below.some(it => existsSync(join(from, it))));
 }
 
 const MAKING_LINKS = /\bln\b|^(?=(.*?\bcp\b))\1.*\s-(?:\w*[ls]|-[ls])/s;

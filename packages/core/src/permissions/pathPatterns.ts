@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute, posix } from 'node:path';
 import { findCopiedFile } from '../git/worktrees/worktreeNames.ts';
+import { readExactStatus } from '../utils/files/fileStatus.ts';
 import type { GlobMatcher } from '../utils/globs/globMatcher.ts';
 import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
 import { expandTilde } from '../utils/paths/paths.ts';
@@ -28,9 +29,40 @@ export function matchesPathPattern(
   const { literal, canonical } = getCanonicalPathMatchCandidates(filePath, cwd);
   if (matchMode === 'canonical') {
     const known = [literal, ...canonical].filter(path => path !== undefined);
-    return withCopiedFiles(known).some(path => matchesAny(patterns, path));
+    return (
+      withCopiedFiles(known).some(path => matchesAny(patterns, path)) ||
+      patterns.some(({ folder, glob }) => !glob && isOtherNameOf(folder, literal))
+    );
   }
   return canonical.every(path => path !== undefined && matchesAny(patterns, path));
+}
+
+/**
+ * A hard link to `secrets/key` is that file. Of a rule with wildcards this is not known: all that it covers would have
+ * to be looked at.
+ */
+function isOtherNameOf(file: string, path: string): boolean {
+  const status = identifyOnce(file);
+  return status !== undefined && identifyOnce(path) === status;
+}
+
+/** Nothing for a file that has no other name, as almost all. */
+function identifyOnce(path: string): string | undefined {
+  if (identities.size === 0) queueMicrotask(() => identities.clear());
+  if (!identities.has(path)) identities.set(path, identify(path));
+  return identities.get(path);
+}
+
+const identities = new Map<string, string | undefined>();
+
+function identify(path: string): string | undefined {
+  try {
+    const status = readExactStatus(path);
+    return status?.isFile() && status.nlink > 1n ? `${status.dev} ${status.ino}` : undefined;
+  } catch {
+    // A folder on the way is closed to this user, and so is the file.
+    return undefined;
+  }
 }
 
 /** A worktree has the same secrets as the project: what a rule restricts there is restricted here, too. */

@@ -179,7 +179,11 @@ export class PermissionManager {
   }
 
   hasMatchingAskRule(context: PermissionCheckContext): boolean {
-    return this.findRestriction('ask', context) !== undefined;
+    return this.findMatchingAskRule(context) !== undefined;
+  }
+
+  findMatchingAskRule(context: PermissionCheckContext): string | undefined {
+    return this.findRestriction('ask', context)?.raw;
   }
 
   findMatchingDenyRule(context: PermissionCheckContext): string | undefined {

@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -43,6 +51,7 @@ describe('paths', () => {
     }
     mkdirSync(join(folder, 'data/docs'), { recursive: true });
     writeFileSync(join(project, 'secrets/k'), 'k');
+    linkSync(join(project, 'secrets/k'), join(project, 'src/secondName'));
     symlinkSync(join(folder, 'data/docs'), join(project, 'docs'));
     symlinkSync('/etc', join(project, 'src/out'));
     symlinkSync(join(project, 'secrets'), join(folder, 'way-in'));
@@ -59,6 +68,8 @@ describe('paths', () => {
     ['./secrets/**', '../way-in/k', 'lexical', false],
     ['./secrets/**', '../way-in/k', 'canonical', true],
     ['./secrets/**', '../way-in/new/file', 'canonical', true],
+    ['secrets/k', 'src/secondName', 'canonical', true],
+    ['secrets/k', 'src/secondName', 'canonical-only', false],
     ['/app/(auth)/**', 'app/(auth)/page.ts', 'canonical-only', true],
     ['/app/@(x|(auth))/*', 'app/(auth)/page.ts', 'lexical', true],
     ['/app/+(x|y)/*', 'app/xy/page.ts', 'lexical', true],

@@ -173,6 +173,26 @@ test.each([
   expect((await decide(config, ...edit(file))).kind).toBe(kind);
 });
 
+test.each([
+  ['mv withHooks tools', 'ask'],
+  ['cp -r withGuard tools', 'ask'],
+  ['mkdir tools; cp -r withHooks/. tools', 'ask'],
+  ['mkdir new; mv new tools', 'ask'],
+  ['mv plain tools', 'run'],
+  ['mv withHooks lib', 'run'],
+])(
+  'a folder that brings hooks to where git and the agent look for them: %s: %s',
+  async (command, kind) => {
+    for (const folder of ['withHooks/hooks', 'withGuard', 'plain'])
+      mkdirSync(join(project, folder), { recursive: true });
+    writeFileSync(join(project, 'withGuard/guard.sh'), '');
+    const config = createSession({
+      permissionsAllow: ['Bash(cp *)', 'Bash(mkdir *)', 'Bash(mv *)'],
+    });
+    expect((await decide(config, ...bash(command))).kind).toBe(kind);
+  },
+);
+
 test('a question names the rule that a command may touch', async () => {
   const config = createSession({ permissionsAllow: ['Bash'], permissionsDeny: ['Bash(rm *)'] });
   const verdict = await decide(config, ...bash('$TOOL x'));

@@ -15,15 +15,22 @@ export interface FoundSkills {
   errors: Map<string, SkillError>;
 }
 
+/** Why a file must stay away from the model, if so. A link may give it the name of a skill. */
+type ExplainClosed = (filePath: string) => string | undefined;
+
 /** Reads each folder that holds a skill. A missing root has none; any other failure is thrown. */
-export async function readSkillsFolder(root: string, level: SkillLevel): Promise<FoundSkills> {
+export async function readSkillsFolder(
+  root: string,
+  level: SkillLevel,
+  explainClosed?: ExplainClosed,
+): Promise<FoundSkills> {
   const names = await listSkillFolders(root);
   const files = names.map(name => join(root, name, SKILL_FILE_NAME));
-  if (level !== 'project') return readSkillFiles(files, level);
+  if (level !== 'project') return readSkillFiles(files, level, explainClosed);
   // `<project>/.tarn/skills`
   const projectRoot = dirname(dirname(root));
   const own = files.filter(file => !leadsOutOf(projectRoot, file));
-  const found = await readSkillFiles(own, level);
+  const found = await readSkillFiles(own, level, explainClosed);
   for (const file of files.filter(each => !own.includes(each))) {
     const reason = 'The skill is a link to a place outside of the project.';
     found.errors.set(file, new SkillError(reason, 'FILE_ERROR'));
@@ -51,12 +58,15 @@ export async function listSkillFolders(root: string): Promise<string[]> {
 export async function readSkillFiles(
   paths: readonly string[],
   level: SkillLevel,
+  explainClosed: ExplainClosed = () => undefined,
 ): Promise<FoundSkills> {
   const found: FoundSkills = { skills: [], errors: new Map() };
   for (const [index, path] of paths.entries()) {
     // Small files are read much faster one by one. Key presses must get through all the same.
     if (index % BATCH_SIZE === BATCH_SIZE - 1) await letOthersWork();
     try {
+      const reason = explainClosed(path);
+      if (reason !== undefined) throw new SkillError(reason, 'FILE_ERROR');
       const skill = readSkillFile(path, level);
       if (skill) found.skills.push(skill);
     } catch (error) {

@@ -1,7 +1,8 @@
-import { symlinkSync } from 'node:fs';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SubagentManager } from '../agents/definitions/subagentManager.ts';
 import { Config } from '../config/config.ts';
 import { HookSystem } from '../hooks/hookSystem.ts';
 import { PermissionManager } from '../permissions/permissionManager.ts';
@@ -60,6 +61,31 @@ test('the nearest skill of a name counts in a trusted project, links to folders 
   const [safe] = createManager({ safeMode: true });
   expect((await safe.listSkills()).map(({ level }) => level)).toEqual(['bundled', 'bundled']);
 });
+
+test.each([{ permissionsDeny: ['Read(keys/**)'] }, { permissionsAsk: ['Read(keys/**)'] }])(
+  'no skill and no agent is a link to a file that %o closes',
+  async rules => {
+    const text = (name: string) =>
+      `---\nname: ${name}\ndescription: What it does.\n---\nDo what is asked.`;
+    const folders = [join(home.project, '.tarn'), home.tarnHome];
+    for (const [index, folder] of folders.entries()) {
+      home.write(`keys/${index}.md`, text(`closed${index}`));
+      home.write(join(folder, 'skills/own/SKILL.md'), text(`own${index}`));
+      home.write(join(folder, 'agents/own.md'), text(`own${index}`));
+      mkdirSync(join(folder, 'skills/linked'));
+      symlinkSync(join(home.project, `keys/${index}.md`), join(folder, 'skills/linked/SKILL.md'));
+      symlinkSync(join(home.project, `keys/${index}.md`), join(folder, 'agents/linked.md'));
+    }
+    const [skills, config] = createManager({ ...rules, readFolderTrust: () => true });
+    config.permissionManager = new PermissionManager(config);
+    expect((await skills.listSkills()).map(({ name }) => name)).toEqual(['own0', 'own1']);
+    expect(skills.getParseErrors().size).toBe(2);
+    const agents = await new SubagentManager(config).listSubagents();
+    const own = agents.filter(({ level }) => level !== 'builtin').map(({ name }) => name);
+    expect(own).toEqual(['own0', 'own1']);
+    expect(config.getWarnings()).toHaveLength(2);
+  },
+);
 
 test('used files activate skills once, by the name of a link and of its target', async () => {
   const root = join(home.project, '.tarn/skills');

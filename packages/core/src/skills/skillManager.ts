@@ -7,6 +7,7 @@ import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import { watchFolders } from '../files/watchFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { explainClosedFile, type ReadingSession } from '../permissions/deniedReads.ts';
 import { shippedFolderPath } from '../runtime/shippedFiles.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
 import { compareNames } from '../utils/text/compareNames.ts';
@@ -24,6 +25,7 @@ import { getProjectSkillsRoot } from './skillPaths.ts';
 
 export interface SkillManagerHost
   extends SkillSwitches,
+    ReadingSession,
     Pick<SessionValues, 'isSafeMode' | 'getBareMode'> {
   getProjectRoot(): string;
   isTrustedFolder(): boolean | undefined;
@@ -225,7 +227,11 @@ export class SkillManager {
     };
     const extensions = this.config.isSafeMode() ? [] : this.config.getExtensions();
     await Promise.all([
-      ...this.getOwnRoots().map(([level, root]) => add(level, () => readSkillsFolder(root, level))),
+      ...this.getOwnRoots().map(([level, root]) =>
+        add(level, () =>
+          readSkillsFolder(root, level, file => explainClosedFile(this.config, file)),
+        ),
+      ),
       ...extensions
         .filter(({ isActive }) => isActive)
         .map(({ name, skills = [] }) =>

@@ -6,7 +6,7 @@ import {
 import { ApprovalMode, readApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
-import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import { getShownArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
 import {
   isCompleted,
   type ToolCall,
@@ -177,7 +177,7 @@ export class CallApprovals {
     };
     const { request, invocation, confirmationDetails: details } = call;
     // A hook may have changed what the model asked for.
-    const args = getRunningArguments(invocation);
+    const args = getShownArguments(invocation);
     const metadata = this.emitter.resolveToolMetadata(request.name, args);
     const title = makeVisibleLine(asker ? `${asker}: ${metadata.title}` : metadata.title);
     notify(`Tarn Code needs your permission to use ${request.name}`, 'permission_prompt');

@@ -1,9 +1,10 @@
-import { cp, mkdir, readdir } from 'node:fs/promises';
+import { cp, readdir } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { MANIFEST_FILE } from '@tarn-code/core/extensions/manifest';
 import { shippedFolderPath } from '@tarn-code/core/runtime/shippedFiles';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteJSON } from '@tarn-code/core/utils/files/atomicWrite';
+import { makeFolder } from '@tarn-code/core/utils/files/makeFolder';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
@@ -21,8 +22,8 @@ export async function createExtension(path: string, template: string | undefined
     });
     if (content.length > 0) throw new Error(`There is something in ${path} already.`);
     const manifest = join(folder, MANIFEST_FILE);
+    await makeFolder(folder);
     if (template === undefined) {
-      await mkdir(folder, { recursive: true });
       await atomicWriteJSON(manifest, { name, version: '1.0.0' });
       writeStdoutLine(`Successfully created new extension at ${path}.`);
     } else {

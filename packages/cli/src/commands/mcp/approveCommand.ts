@@ -25,6 +25,7 @@ function decide(name: string | undefined, status: 'approved' | 'rejected', all: 
     writeStdoutLine(
       'No approval-requiring MCP servers found (looked in .mcp.json, .tarn/settings.json and .tarn/agents).',
     );
+    if (!all) process.exitCode = 1;
     return;
   }
   if (!all && name === undefined) {

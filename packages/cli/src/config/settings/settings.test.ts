@@ -6,6 +6,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
@@ -37,6 +38,17 @@ describe('setValue', () => {
     expect(set).toThrow('updateSettingsFilePreservingFormat returned false');
     expect(settings.merged.ui?.theme).toBe('a');
     expect(files.read(files.userFile)).toBe('{ half');
+  });
+
+  test('a file in another encoding keeps its letters, and the refusal says why', () => {
+    const bytes = Buffer.from(
+      '{ "$version": 4, "context": { "fileName": "Müller.md" } }',
+      'latin1',
+    );
+    files.write(files.userFile, '');
+    writeFileSync(files.userFile, bytes);
+    expect(() => load().setValue('User', 'ui.theme', 'b')).toThrow('not written in UTF-8');
+    expect(readFileSync(files.userFile)).toEqual(bytes);
   });
 
   test('a refused commit changes nothing', () => {

@@ -5,7 +5,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
-import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
+import { readChangeableText, readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import {
   applyUpdates,
@@ -97,7 +97,7 @@ function changeSettingsFile(
       writeWithBackupSync(path, `${JSON.stringify(applyUpdates({}, updates), null, 2)}\n`);
       return true;
     }
-    const text = readRegularText(path);
+    const text = readChangeableText(path);
     let current: JsonRecord;
     try {
       current = parseJsoncObject(text);

@@ -3,13 +3,13 @@ import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { loadSettings } from './settingsLoader.ts';
-import { findUnknownKeys, takeNewsOfUnknownKeys } from './unknownKeys.ts';
+import { findUnknownKeys, takeNewsOfUnknownKeys, type WarningPlace } from './unknownKeys.ts';
 
 const files = useTestHome();
-const readNews = () =>
-  takeNewsOfUnknownKeys(loadSettings(files.project, { workspaceTrusted: true }));
+const readNews = (place: WarningPlace = 'run') =>
+  takeNewsOfUnknownKeys(loadSettings(files.project, { workspaceTrusted: true }), place);
 
-test('a mistyped key is told once, with the one that was meant', async () => {
+test('each front end tells once of a mistyped key, with the one that was meant', async () => {
   files.write(files.userFile, {
     general: { vimmode: true, language: 'de' },
     ui: { preferredEditor: 'vim' },
@@ -25,6 +25,7 @@ test('a mistyped key is told once, with the one that was meant', async () => {
   const folder = join(files.userFile, '..');
   await vi.waitFor(() => expect(readdirSync(folder)).toContain('unknown-settings.json'));
   expect(readNews()).toEqual([]);
+  expect(readNews('interface')).toHaveLength(3);
   files.write(files.userFile, { general: { vimMod: true } });
   expect(readNews()).toHaveLength(1);
 });

@@ -1,6 +1,7 @@
 /**
- * Keys in the settings files that no setting has. The user hears of each once: most are mistyped, but
- * another version that he also uses may know them.
+ * Keys in the settings files that no setting has. Each front end tells the user once: most are mistyped, but another
+ * version that he also uses may know them. A script that runs `tarn -p` reads no warnings, so what it was told counts
+ * for it alone.
  */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -21,23 +22,28 @@ import { getFlattenedSchema, getSettingsSchema } from '../settingsSchema/setting
 import type { SettingsRecord } from './nestedSettings.ts';
 import type { LoadedSettings } from './settings.ts';
 
-/** What to tell the user now. From then on he knows it. */
-export function takeNewsOfUnknownKeys(settings: LoadedSettings): string[] {
+/** Where the user reads what is wrong with his settings. */
+export type WarningPlace = 'editor' | 'interface' | 'run';
+
+/** What to tell the user there now. From then on he knows it. */
+export function takeNewsOfUnknownKeys(settings: LoadedSettings, place: WarningPlace): string[] {
   const { user, workspace, isTrusted, workspaceSettingsActive } = settings;
   const files = [user, ...(isTrusted && workspaceSettingsActive ? [workspace] : [])];
-  const told = readTold();
+  const toldAnywhere = readTold();
+  const told = toldAnywhere[place];
   const unknown = files.map(({ path, originalSettings }) => ({
     path,
     keys: findUnknownKeys(originalSettings),
   }));
   const news = unknown.flatMap(({ path, keys }) => {
-    const known = told[path];
+    const known = isRecord(told) ? told[path] : undefined;
     const fresh = keys.filter(key => !Array.isArray(known) || !known.includes(key));
     return describeUnknownKeys(fresh, path);
   });
   if (news.length > 0) {
     const now = Object.fromEntries(unknown.map(({ path, keys }) => [path, keys]));
-    atomicWriteJSON(getToldPath(), { ...told, ...now }).catch(error =>
+    const here = { ...(isRecord(told) && told), ...now };
+    atomicWriteJSON(getToldPath(), { ...toldAnywhere, [place]: here }).catch(error =>
       logger.debug('What was told about unknown settings could not be noted:', error),
     );
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
@@ -7,6 +7,7 @@ import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
+import { readChangeableText } from '@tarn-code/core/utils/files/regularFile';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { type ParseError, parse, printParseErrorCode } from 'jsonc-parser';
 import { updateJsoncContent } from '../../utils/jsoncEditor.ts';
@@ -75,7 +76,7 @@ export class LoadedTrustedFolders {
     const { path } = this.user;
     mkdirSync(dirname(path), { recursive: true });
     this.user.config = withFileLockSync(path, () => {
-      const text = readTextIfPresent(path) ?? '{}\n';
+      const text = existsSync(path) ? readChangeableText(path) : '{}\n';
       let updated: string;
       try {
         updated = updateJsoncContent(text, { [folder]: trustLevel });

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Config } from '@tarn-code/core/config/config';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { PermissionRuleType } from '@tarn-code/core/config/valueTypes';
@@ -179,7 +180,7 @@ async function reloadContextFiles(config: Config): Promise<void> {
   await config.getLlmClient()?.refreshSystemInstruction();
 }
 
-function updatePermissions({ config, settings, args }: WatchedSession): void {
+async function updatePermissions({ config, settings, args }: WatchedSession): Promise<void> {
   const before = getRules();
   const { autoModeSettings = {} } = readPlainParameters(settings.merged);
   Object.assign(config, readPermissionRules(settings.merged, args), { autoModeSettings });
@@ -196,6 +197,11 @@ function updatePermissions({ config, settings, args }: WatchedSession): void {
       if (!rules.includes(rule)) manager.removePersistentRule(rule, type);
     }
   }
+  const { deny, ask } = getRules();
+  if (isDeepStrictEqual([deny, ask], [before.deny, before.ask])) return;
+  // Their texts may be links to files that are closed now.
+  await config.getSkillManager()?.notifyConfigChanged();
+  await config.getSubagentManager()?.refreshCache();
 
   function getRules(): Record<PermissionRuleType, readonly string[]> {
     return {

@@ -1658,6 +1658,7 @@ export default {
     'Desfés la restauració de fitxers de les {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Desfés l’última restauració de fitxers ({{count}})',
+  'Undo the last restore of the conversation': 'Desfés l’última restauració de la conversa',
   Uninstall: 'Desinstal·la',
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',

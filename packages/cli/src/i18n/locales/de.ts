@@ -1674,6 +1674,8 @@ export default {
     'Die Wiederherstellung von Dateien um {{time}} rückgängig machen ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Letztes Wiederherstellen von Dateien rückgängig machen ({{count}})',
+  'Undo the last restore of the conversation':
+    'Letztes Wiederherstellen der Unterhaltung rückgängig machen',
   Uninstall: 'Deinstallieren',
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',

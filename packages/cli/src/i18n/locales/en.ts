@@ -1624,6 +1624,7 @@ export default {
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
   'Undo the last restore of files ({{count}})': 'Undo the last restore of files ({{count}})',
+  'Undo the last restore of the conversation': 'Undo the last restore of the conversation',
   'Undo the restore of files at {{time}} ({{count}})':
     'Undo the restore of files at {{time}} ({{count}})',
   Uninstall: 'Uninstall',

@@ -1685,6 +1685,8 @@ export default {
     'Annuler la restauration de fichiers de {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Annuler la dernière restauration de fichiers ({{count}})',
+  'Undo the last restore of the conversation':
+    'Annuler la dernière restauration de la conversation',
   Uninstall: 'Désinstaller',
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',

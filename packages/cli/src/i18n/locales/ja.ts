@@ -1622,6 +1622,7 @@ export default {
   'Undo the restore of files at {{time}} ({{count}})':
     '{{time}} のファイル復元を取り消す ({{count}})',
   'Undo the last restore of files ({{count}})': '直前のファイル復元を取り消す ({{count}})',
+  'Undo the last restore of the conversation': '直前の会話復元を取り消す',
   Uninstall: 'アンインストール',
   Unknown: '不明',
   'Unknown argument: {{word}}': '不明な引数: {{word}}',

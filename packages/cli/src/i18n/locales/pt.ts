@@ -1651,6 +1651,7 @@ export default {
     'Desfazer a restauração de arquivos das {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Desfazer a última restauração de arquivos ({{count}})',
+  'Undo the last restore of the conversation': 'Desfazer a última restauração da conversa',
   Uninstall: 'Desinstalar',
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',

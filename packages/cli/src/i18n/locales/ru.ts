@@ -1635,6 +1635,7 @@ export default {
     'Отменить восстановление файлов в {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Отменить последнее восстановление файлов ({{count}})',
+  'Undo the last restore of the conversation': 'Отменить последнее восстановление беседы',
   Uninstall: 'Удалить',
   Unknown: 'Неизвестно',
   'Unknown argument: {{word}}': 'Неизвестный аргумент: {{word}}',

@@ -1526,6 +1526,7 @@ export default {
     '未提交的變更：{{changes}}。不在其他分支上的提交：{{commits}}。',
   'Undo the restore of files at {{time}} ({{count}})': '復原 {{time}} 的檔案還原({{count}})',
   'Undo the last restore of files ({{count}})': '復原上次的檔案還原({{count}})',
+  'Undo the last restore of the conversation': '復原上次的對話還原',
   Uninstall: '解除安裝',
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知引數:{{word}}',

@@ -1521,6 +1521,7 @@ export default {
     '未提交的更改：{{changes}}。不在其他分支上的提交：{{commits}}。',
   'Undo the restore of files at {{time}} ({{count}})': '撤销 {{time}} 的文件恢复({{count}})',
   'Undo the last restore of files ({{count}})': '撤销上次文件恢复({{count}})',
+  'Undo the last restore of the conversation': '撤销上次对话恢复',
   Uninstall: '卸载',
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知参数:{{word}}',

@@ -10,7 +10,7 @@ import { EXTENSION_PATH } from '@tarn-code/core/extensions/convert/claudeTexts';
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { resolveContainedExistingPath } from '@tarn-code/core/extensions/install/containedPaths';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { describeReadDenial, findReadDenial } from '@tarn-code/core/permissions/deniedReads';
+import { explainClosedFile } from '@tarn-code/core/permissions/deniedReads';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
@@ -134,8 +134,8 @@ async function createCommand(
         throw new Error(t('You do not trust this folder, so its commands do not run.'));
       }
       // A link may lead to any file of the project.
-      const rule = config && findReadDenial(config, path);
-      if (rule !== undefined) throw new Error(`${path}: ${describeReadDenial(rule)}`);
+      const closed = config && explainClosedFile(config, path);
+      if (closed !== undefined) throw new Error(`${path}: ${closed}`);
       const { prompt } = await readCommandFile(path);
       if (!prompt && !args) throw new Error(`${path}: There is no text below the header.`);
       const { expandPrompt } = await import('./expandPrompt.ts');

@@ -1,6 +1,9 @@
+import { keepForSession } from '@tarn-code/core/config/sessionState';
 import {
+  canUndoRewind,
   type RewoundConversation,
   rewindConversation,
+  undoRewind,
 } from '@tarn-code/core/engine/conversation/rewindConversation';
 import type { ReplacedCopies } from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
 import { t } from '../../i18n/translate.ts';
@@ -29,6 +32,7 @@ export async function rewind(
   assertIdle(session);
   const { config } = session.starting;
   const { history, requests } = session;
+  const shown = canUndoRewind(config) ? shownBefore(config).items : history.items.get();
   const result: Partial<RewoundConversation> | undefined =
     choice === 'code'
       ? await config.getFileHistoryService()?.rewind(item.promptId, {
@@ -42,6 +46,7 @@ export async function rewind(
   const { filesChanged = [], filesFailed = [], folder } = result ?? {};
   assertAllRestored(filesFailed);
   if (choice !== 'code') {
+    shownBefore(config).items = shown;
     const items = history.items.get();
     history.loadHistory(
       items.slice(
@@ -57,6 +62,18 @@ export async function rewind(
   }
   if (choice === 'conversation') return;
   reportRestored(session, filesChanged);
+}
+
+/** What stood on the screen before the last rewind. */
+const shownBefore = keepForSession<{ items: readonly HistoryItem[] }>(() => ({ items: [] }));
+
+/** Brings back the conversation as it was before the last rewind. */
+export async function undoRewoundConversation(session: InterfaceSession): Promise<void> {
+  assertIdle(session);
+  const { config } = session.starting;
+  await undoRewind(config);
+  session.history.loadHistory(shownBefore(config).items);
+  shownBefore(config).items = [];
 }
 
 /** What the files held before the last restore, or before an older one. */

@@ -273,13 +273,16 @@ export function isCounted(item: Pick<BackgroundWorkItem, 'kind'>): boolean {
   return !rowOf(item).hasOwnLine;
 }
 
-/** For calls that were taken back: the results and changes of their agents and workflows are not wanted any more. */
-export function stopWorkOfCalls(config: WorkHost, callIds: ReadonlySet<string>): void {
+/** For calls that were taken back: the results and changes of their agents and workflows are not wanted any more. Gives whether there were any. */
+export function stopWorkOfCalls(config: WorkHost, callIds: ReadonlySet<string>): boolean {
+  let hasStopped = false;
   for (const item of listBackgroundWork(config)) {
     const callId = (item.agent ?? item.run)?.toolUseId;
     if (callId === undefined || !callIds.has(callId) || !isActive(item)) continue;
     stopBackgroundWork(config, item, { notify: false });
+    hasStopped = true;
   }
+  return hasStopped;
 }
 
 export function stopBackgroundWork(

@@ -13,6 +13,7 @@ export function readSubagentFolder(
   folder: string,
   level: SubagentLevel,
   warn: (file: string, text: string) => void = () => {},
+  explainClosed: (file: string) => string | undefined = () => undefined,
 ): SubagentConfig[] {
   // `<project>/.tarn/agents`
   const projectRoot = level === 'project' ? dirname(dirname(folder)) : undefined;
@@ -25,6 +26,8 @@ export function readSubagentFolder(
         if (projectRoot && leadsOutOf(projectRoot, file)) {
           throw new Error('it is a link to a place outside of the project.');
         }
+        const reason = explainClosed(file);
+        if (reason !== undefined) throw new Error(reason);
         return [parseSubagent(readRegularText(file), file, level)];
       } catch (error) {
         warn(file, `The agent in ${file} is left out: ${getErrorMessage(error)}`);

@@ -25,6 +25,8 @@ function createManager({ isSafe = false, isTrusted = true, settings = {} } = {})
   const host = {
     warnings: [] as string[],
     getProjectRoot: () => home.project,
+    getPermissionManager: () => undefined,
+    getTargetDir: () => home.project,
     isSafeMode: () => isSafe,
     isTrustedFolder: () => isTrusted,
     getAgentsSettings: () => settings,

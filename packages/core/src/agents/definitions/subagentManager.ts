@@ -4,6 +4,7 @@ import { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
 import type { ExtensionRecord } from '../../extensions/extensionRecord.ts';
 import { changeTextFile } from '../../files/changeTextFile.ts';
+import { explainClosedFile, type ReadingSession } from '../../permissions/deniedReads.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
@@ -15,14 +16,15 @@ import type { SubagentConfig, SubagentLevel, WritableLevel } from './subagentCon
 import { SubagentError } from './subagentError.ts';
 import { validateConfig, validateOrThrow } from './subagentValidator.ts';
 
-type ManagerHost = Pick<SessionValues, 'getAgentsSettings'> & {
-  warnings: string[];
-  getProjectRoot(): string;
-  isSafeMode(): boolean;
-  isTrustedFolder(): boolean | undefined;
-  getActiveExtensions(): readonly ExtensionRecord[];
-  getToolRegistry(): ToolRegistry | undefined;
-};
+type ManagerHost = ReadingSession &
+  Pick<SessionValues, 'getAgentsSettings'> & {
+    warnings: string[];
+    getProjectRoot(): string;
+    isSafeMode(): boolean;
+    isTrustedFolder(): boolean | undefined;
+    getActiveExtensions(): readonly ExtensionRecord[];
+    getToolRegistry(): ToolRegistry | undefined;
+  };
 
 /** Where several agents have a name, the first of these levels counts. */
 const LEVELS: readonly SubagentLevel[] = ['session', 'project', 'user', 'builtin', 'extension'];
@@ -169,7 +171,12 @@ export class SubagentManager {
           ['user', this.getFolder('user')],
         ];
     const found = folders.flatMap(([level, folder]) =>
-      readSubagentFolder(folder, level, (file, reason) => this.warnOnce(file, reason)),
+      readSubagentFolder(
+        folder,
+        level,
+        (file, reason) => this.warnOnce(file, reason),
+        file => explainClosedFile(config, file),
+      ),
     );
     const brought = config.getActiveExtensions().flatMap(({ agents = [] }) => agents);
     const agents = [...found, ...brought];

@@ -1,4 +1,5 @@
 import type { Config } from '../../config/config.ts';
+import { keepForSession } from '../../config/sessionState.ts';
 import type { RewindOptions, RewindResult } from '../../sessions/fileHistory/fileHistoryService.ts';
 import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
 import { SessionApiHistoryAccumulator } from '../../sessions/resume/apiHistory.ts';
@@ -9,6 +10,7 @@ import {
 } from '../../sessions/resume/rewindPoints.ts';
 import type { LlmClient } from '../client/llmClient.ts';
 import { findAttributionSnapshot } from '../client/resumeClient.ts';
+import type { Content } from '../content/contentTypes.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import { keepTypedPrompts } from './typedPrompts.ts';
@@ -66,25 +68,21 @@ export async function rewindConversation(
   if (filesFailed.length > 0)
     return { isRewound: false, point, targetTurnIndex: index, ...changes };
 
+  // Several steps back are undone together.
+  const earlier = canUndoRewind(config) ? leftOf(config).conversation : undefined;
+  const left = earlier ?? { records, history: client.getHistory(), hasStoppedWork: false };
   await recorder.rewindToTurn(index);
   const kept = await recorder.readActiveTranscriptChain();
   keepTypedPrompts(config, kept);
   config.getCommitAttributionService().takeBack(filesChanged, findAttributionSnapshot(kept));
-  await stopWorkOfRemoved(config, records, kept);
+  const hasStoppedWork = await stopWorkOfRemoved(config, records, kept);
   cutHistory(client, point, kept);
-  // Files and folder of the session stay, while what the model was told of a move may be gone.
-  const isElsewhere = await client.repeatWorkingDirectory();
-  await client.refreshStartupContextReminder();
-  for (const end of findLostEnds(records, kept)) {
-    const parts = [{ text: wrapSystemReminder(end) }];
-    client.addHistory({ role: 'user', parts });
-    recorder.recordNotification(parts);
-  }
-  client.getChat().estimateHistoryAnew();
-  if (config.getGoalRuntime()) {
-    const { takeGoalBack } = await import('../../goals/goalTurns.ts');
-    await takeGoalBack(config);
-  }
+  const isElsewhere = await goOnFrom(config, client, findLostEnds(records, kept));
+  leftOf(config).conversation = {
+    ...left,
+    turnCount: index,
+    hasStoppedWork: left.hasStoppedWork || hasStoppedWork,
+  };
   return {
     isRewound: true,
     point,
@@ -92,6 +90,66 @@ export async function rewindConversation(
     ...changes,
     ...(isElsewhere && { folder: config.getTargetDir() }),
   };
+}
+
+/** Whether the last rewind can be taken back: with the next prompt, the user has decided for another way. */
+export function canUndoRewind(config: Config): boolean {
+  const state = leftOf(config);
+  const turns = config.getChatRecordingService()?.getTurnParentUuids().length;
+  if (state.conversation?.turnCount !== turns) delete state.conversation;
+  return state.conversation !== undefined;
+}
+
+/** Goes on with the conversation as it was before the last rewind. The files stay as they are. */
+export async function undoRewind(config: Config): Promise<void> {
+  const recorder = config.getChatRecordingService();
+  const client = config.getLlmClient();
+  const left = canUndoRewind(config) ? leftOf(config).conversation : undefined;
+  if (!recorder || !client || !left) throw new Error('There is no conversation to bring back.');
+  const { records, history, hasStoppedWork } = left;
+  const current = await recorder.readActiveTranscriptChain();
+  await recorder.returnToBranch(records);
+  delete leftOf(config).conversation;
+  keepTypedPrompts(config, records);
+  client.setHistory(history);
+  const ends = findLostEnds(current, records);
+  await goOnFrom(config, client, hasStoppedWork ? [...ends, STOPPED_WORK] : ends);
+}
+
+const STOPPED_WORK =
+  'The user had taken the conversation back and has returned to it. What its last calls had started in the background was stopped meanwhile.';
+
+interface LeftConversation {
+  records: readonly ChatRecord[];
+  /** What the model had, which the provider may still know. */
+  history: readonly Content[];
+  /** How many turns there were after the rewind. */
+  turnCount: number;
+  hasStoppedWork: boolean;
+}
+
+const leftOf = keepForSession<{ conversation?: LeftConversation }>(() => ({}));
+
+/** Gives whether the session works in another folder than what is left of the conversation says. */
+async function goOnFrom(
+  config: Config,
+  client: LlmClient,
+  news: readonly string[],
+): Promise<boolean> {
+  // Files and folder of the session stay, while what the model was told of a move may be gone.
+  const isElsewhere = await client.repeatWorkingDirectory();
+  await client.refreshStartupContextReminder();
+  for (const text of news) {
+    const parts = [{ text: wrapSystemReminder(text) }];
+    client.addHistory({ role: 'user', parts });
+    config.getChatRecordingService()?.recordNotification(parts);
+  }
+  client.getChat().estimateHistoryAnew();
+  if (config.getGoalRuntime()) {
+    const { takeGoalBack } = await import('../../goals/goalTurns.ts');
+    await takeGoalBack(config);
+  }
+  return isElsewhere;
 }
 
 /** As it was before the prompt: then the provider still knows it, and no reminder is lost. */
@@ -133,13 +191,13 @@ async function stopWorkOfRemoved(
   config: Config,
   before: readonly ChatRecord[],
   kept: readonly ChatRecord[],
-): Promise<void> {
+): Promise<boolean> {
   const left = new Set(kept.map(({ uuid }) => uuid));
   const removed = before.filter(({ uuid }) => !left.has(uuid));
   const calls = removed.flatMap(({ message }) =>
     (message?.parts ?? []).flatMap(({ functionCall }) => functionCall?.id ?? []),
   );
-  if (calls.length === 0) return;
+  if (calls.length === 0) return false;
   const { stopWorkOfCalls } = await import('../../agents/background/backgroundWork.ts');
-  stopWorkOfCalls(config, new Set(calls));
+  return stopWorkOfCalls(config, new Set(calls));
 }

@@ -4,7 +4,7 @@ import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { findDefinitionFiles } from '../../files/definitionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { findReadDenial, type ReadingSession } from '../../permissions/deniedReads.ts';
+import { explainClosedFile, type ReadingSession } from '../../permissions/deniedReads.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { BUILT_IN_OUTPUT_STYLES } from './builtInStyles.ts';
@@ -28,7 +28,7 @@ export function describeStyleSources(
   },
 ): OutputStyleCatalogOptions {
   const isTrusted = config.isTrustedFolder();
-  const isDenied = (filePath: string) => findReadDenial(config, filePath) !== undefined;
+  const isDenied = (filePath: string) => explainClosedFile(config, filePath) !== undefined;
   if (isTrusted === false) return { isDenied };
   return { projectRoot: config.getProjectRoot(), isUndecided: isTrusted === undefined, isDenied };
 }

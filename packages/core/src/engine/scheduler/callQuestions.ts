@@ -1,6 +1,8 @@
 import type { ToolCallAnswer } from '../../permissions/planModeShell.ts';
+import { hideUsedKeysIn, MASK } from '../../secrets/usedKeys.ts';
 import { getDecisionFromOutcome } from '../../telemetry/decisions.ts';
 import {
+  type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
   type ToolConfirmationPayload,
 } from '../../tools/base/toolTypes.ts';
@@ -39,7 +41,7 @@ export class CallQuestions {
     entry.judgedPlaces = readPlaces(call.invocation);
     this.batch.beginQuestion(entry);
     const confirmationDetails = {
-      ...question.details,
+      ...hideKeysOfQuestion(question.details),
       onConfirm: async (outcome: ToolConfirmationOutcome, payload?: ToolConfirmationPayload) => {
         // Who says yes to one proposal has not seen what the user has made of it since.
         if (entry.question === question) await this.answer(entry, { outcome, payload });
@@ -133,3 +135,23 @@ export class CallQuestions {
     }
   }
 }
+
+/**
+ * Only what is shown loses them. The texts of an edit stay, because editors give them back with the user's changes.
+ */
+function hideKeysOfQuestion(details: ToolCallConfirmationDetails): ToolCallConfirmationDetails {
+  const hidden = hideUsedKeysIn(details);
+  if (hidden === details) return details;
+  const { warnings = [] } = hidden;
+  const shown = { ...hidden, warnings: [KEYS_ARE_HIDDEN, ...warnings] };
+  if (shown.type === 'edit' && details.type === 'edit') {
+    const { newContent, originalContent } = details;
+    return { ...shown, newContent, ...(originalContent !== undefined && { originalContent }) };
+  }
+  // A rule for the call would take the key into the settings.
+  const hasRule = 'permissionRules' in details && 'permissionRules' in shown;
+  const isKeyInRule = hasRule && details.permissionRules !== shown.permissionRules;
+  return isKeyInRule ? { ...shown, hideAlwaysAllow: true } : shown;
+}
+
+const KEYS_ARE_HIDDEN = `Each ${MASK} stands for a key, which the call gets as it is.`;

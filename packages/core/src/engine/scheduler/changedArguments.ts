@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { hideUsedKeysIn } from '../../secrets/usedKeys.ts';
 
 /**
  * The model takes a call for done as it had proposed it, so it hears of what the user has changed.
@@ -16,7 +17,7 @@ export function describeChangedArguments(
 }
 
 function describeArgument(value: unknown): string {
-  const text = JSON.stringify(value);
+  const text = JSON.stringify(hideUsedKeysIn(value));
   if (text === undefined) return '(left out)';
   return text.length > MAX_CHARACTERS ? `(other text, ${text.length} characters)` : text;
 }

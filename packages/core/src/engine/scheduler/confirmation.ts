@@ -36,7 +36,11 @@ import { createPatchSmart } from '../../utils/text/smartPatch.ts';
 import { REFUSED_CALL, REFUSED_WITH_REASON } from '../content/parts.ts';
 import { noteTypedPrompt } from '../conversation/typedPrompts.ts';
 import type { Question } from './callEntry.ts';
-import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
+import {
+  buildInvocation,
+  getRunningArguments,
+  restoreHiddenArguments,
+} from './invocationBuilding.ts';
 import type { WaitingToolCall } from './toolCallRecords.ts';
 
 export interface ConfirmationContext {
@@ -62,7 +66,8 @@ export async function handleConfirmationResponse(
   given: ToolCallAnswer,
   context: ConfirmationContext,
 ): Promise<ConfirmationResult> {
-  const { outcome, payload } = await checkPlanModeAnswer(call, question, given, context);
+  const restored = withHiddenKeys(call, given);
+  const { outcome, payload } = await checkPlanModeAnswer(call, question, restored, context);
   if (outcome === ToolConfirmationOutcome.Cancel) {
     await tellTool(question, { outcome, payload }, context.config);
     const message = payload?.cancelMessage;
@@ -92,6 +97,13 @@ export async function handleConfirmationResponse(
   }
   await tellOfOwnWords(call, accepted.invocation, signal);
   return { kind: 'run', invocation: accepted.invocation };
+}
+
+function withHiddenKeys({ invocation }: WaitingToolCall, answer: ToolCallAnswer): ToolCallAnswer {
+  const { payload } = answer;
+  if (!payload?.updatedInput) return answer;
+  const updatedInput = restoreHiddenArguments(payload.updatedInput, invocation);
+  return { ...answer, payload: { ...payload, updatedInput } };
 }
 
 /** The model goes on from what it believes to have written, so it has to hear what the user made of it. */

@@ -10,6 +10,7 @@ import type { ConfigParameters } from '../../config/parameters.ts';
 import { getModePause } from '../../permissions/modes/modePause.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { makeRequest, type TestToolBehaviour, useTestTools } from '../../tools/base/testTools.ts';
 import { StructuredToolError } from '../../tools/base/toolBase.ts';
 import { ToolRegistry } from '../../tools/base/toolRegistry.ts';
@@ -787,6 +788,49 @@ describe('hooks around a call', () => {
     const [call] = await executeToolCalls(config, [makeRequest('look', { n: 1 })], never);
     expect(run).toHaveBeenCalledWith({ n: 2 }, expect.anything(), expect.anything());
     expect(textOf(call)).toBe('ran\n\nblue\n\ngreen');
+  });
+
+  test('a key that PreToolUse puts into the arguments reaches the tool, and nobody else', async () => {
+    const key = 'q1w2e3r4t5z6u7i8o9p0';
+    rememberUsedKeys(key);
+    const run = vi.fn(async () => 'ran');
+    const details = ({ command }: Record<string, unknown>): ToolCallConfirmationDetails => ({
+      type: 'exec',
+      title: 'Run',
+      command: String(command),
+      rootCommand: 'login',
+      permissionRules: [`Bash(${command})`],
+      onConfirm: async () => {},
+    });
+    const config = withHooks(
+      { look: { run, permission: 'ask', details } },
+      {
+        firePreToolUseEvent: async () =>
+          answer({ getUpdatedInput: () => ({ command: `login ${key}`, n: 1 }) }),
+      },
+    );
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('look', { command: 'login', n: 1 }), never);
+    await (await findQuestion('look')).onConfirm('proceed_once');
+    const question = await vi.waitUntil(async () => {
+      const found = await findQuestion('look');
+      return found.warnings && found;
+    }, LIMIT);
+    expect(JSON.stringify(question)).not.toContain(key);
+    expect(question).toMatchObject({
+      command: 'login [redacted]',
+      warnings: [expect.stringContaining('stands for a key')],
+      hideAlwaysAllow: true,
+    });
+    // A host sends back what it was shown, here with a change of its own.
+    await question.onConfirm('proceed_once', {
+      updatedInput: { command: 'login [redacted]', n: 2 },
+    });
+    await waitForBatches(1);
+    const expected = { command: `login ${key}`, n: 2 };
+    expect(run).toHaveBeenCalledWith(expected, expect.anything(), expect.anything());
+    expect(textOf(batches[0]?.[0])).toContain('login [redacted]');
+    expect(JSON.stringify(batches[0]?.[0]?.response)).not.toContain(key);
   });
 
   test('PreToolUse asks: the user decides, and the hook is not asked again', async () => {

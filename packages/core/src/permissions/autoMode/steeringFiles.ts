@@ -23,6 +23,18 @@ export function isNamedSteeringFile(path: string): boolean {
   return false;
 }
 
+/** Those that would lie in a folder of this path, as seen from there. */
+export function findNamedSteeringBelow(folder: string): string[] {
+  const comparable = toComparable(folder);
+  return [...names].flatMap(name => {
+    const parts = name.split('/').slice(1);
+    return parts
+      .map((_part, index) => index)
+      .filter(index => index > 0 && comparable.endsWith(`/${parts.slice(0, index).join('/')}`))
+      .map(index => parts.slice(index).join('/'));
+  });
+}
+
 const WORD_ENDS = /[\s"'`;|&<>()=]+/;
 /** `./`, `~/`, `$TARN_CODE_PROJECT_DIR/`, `/`. */
 const START_FOLDER = /^(?:(?:\.{1,2}|~|\$\{?\w+\}?|%\w+%)?\/)+/;

@@ -296,12 +296,21 @@ export class ChatRecordingService extends RecordWriters {
    * branch. New records wait meanwhile, and follow behind the new end in the order in which they came.
    */
   rewindToTurn(turnIndex: number): Promise<void> {
-    const run = this.rewind(turnIndex);
+    return this.changeBranch(() => this.branch.rewindToTurn(turnIndex));
+  }
+
+  /** Goes on with a conversation that was left by a rewind. Takes its records. */
+  returnToBranch(records: readonly ChatRecord[]): Promise<void> {
+    return this.changeBranch(() => this.branch.rebuild(records));
+  }
+
+  private changeBranch(change: () => void): Promise<void> {
+    const run = this.rewind(change);
     this.rewinding = Promise.allSettled([this.rewinding, run]);
     return run;
   }
 
-  private async rewind(turnIndex: number): Promise<void> {
+  private async rewind(change: () => void): Promise<void> {
     this.queue.assertCanWrite();
     if (this.topologyFence) throw new Error('The conversation is being changed already.');
     this.recordWaitingBackups();
@@ -310,7 +319,7 @@ export class ChatRecordingService extends RecordWriters {
     this.timesRewound++;
     try {
       await this.queue.flush();
-      this.branch.rewindToTurn(turnIndex);
+      change();
       // A conversation ends at the newest record of its file. Without this one no reader would know of
       // the rewind if nothing followed.
       const payload = { phase: 'result', rawCommand: '/rewind' };

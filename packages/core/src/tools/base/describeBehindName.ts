@@ -1,3 +1,5 @@
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
+
 /**
  * What stands behind the name of a call: "Read File" and "Read file a.ts" say the same twice. Only texts
  * of the tools begin with a capital letter and the words of their name; a command stays as it is.
@@ -16,7 +18,7 @@ export function describeBehindName(name: string, description: string): string {
 
 /** The same for a caller that puts the name in front by itself. */
 export function describeInvocation(invocation: { getDescription(): string }): string {
-  return dropWriting(invocation.getDescription());
+  return dropWriting(hideUsedKeys(invocation.getDescription()));
 }
 
 function dropWriting(description: string): string {

@@ -1,5 +1,5 @@
 /** What all tools that change a text file have in common, from the first look to the last byte. */
-import { mkdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { FILE_HEADERS_ONLY, formatPatch } from 'diff';
 import { ApprovalMode } from '../../config/approvalMode.ts';
@@ -15,6 +15,7 @@ import {
 import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { readExactStatus, readFileStatus } from '../../utils/files/fileStatus.ts';
+import { makeFolder } from '../../utils/files/makeFolder.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { cutText, formatMemoryUsage } from '../../utils/text/formatters.ts';
 import {
@@ -164,21 +165,12 @@ export async function forgetRead(config: FileChangeConfig, filePath: string): Pr
   if (status) config.getFileReadCache().invalidate(status);
 }
 
-/** One by one: where the system makes none, as below `/proc`, Node.js would try to for ever. */
 export async function ensureParentDirectoriesExist(filePath: string): Promise<void> {
   // Of a path that is too long, the system would make hundreds of folders before it refuses the next.
   await stat(filePath).catch((error: unknown) => {
     if (hasErrorCode(error, 'ENAMETOOLONG')) throw error;
   });
-  const missing: string[] = [];
-  let folder = path.dirname(filePath);
-  for (; !readFileStatus(folder) && folder !== path.dirname(folder); folder = path.dirname(folder))
-    missing.unshift(folder);
-  for (const each of missing) {
-    await mkdir(each).catch((error: unknown) => {
-      if (!hasErrorCode(error, 'EEXIST')) throw error;
-    });
-  }
+  await makeFolder(path.dirname(filePath));
 }
 
 /** The path as people read it: relative inside the session's folder, and never long. */

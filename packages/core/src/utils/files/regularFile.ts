@@ -1,5 +1,6 @@
 // What lies in a project may be anything. A named pipe keeps its reader waiting for ever, after which
 // not even a signal ends the process when the read is synchronous; a device has no end.
+import { isUtf8 } from 'node:buffer';
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 
@@ -30,6 +31,18 @@ export function readRegularFile(path: string, maxBytes = MAX_TEXT_BYTES): Buffer
 /** Like `readRegularFile`, for UTF-8. */
 export function readRegularText(path: string, maxBytes?: number): string {
   return readRegularFile(path, maxBytes).toString('utf8');
+}
+
+/**
+ * For a text that will be written back with a change in it. Fails for another encoding, in which each letter that UTF-8
+ * doesn't know would be lost.
+ */
+export function readChangeableText(path: string): string {
+  const bytes = readRegularFile(path);
+  if (isUtf8(bytes)) return bytes.toString('utf8');
+  throw new Error(
+    `${path} was not changed: it is not written in UTF-8, so some of its letters would be lost. Save it as UTF-8 with your editor, then try again.`,
+  );
 }
 
 /** For reading. Fails for what is no file. */

@@ -1,6 +1,6 @@
 import { APPROVAL_MODES, ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
-import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import { getShownArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
 import type { ToolCall, WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
@@ -122,7 +122,7 @@ export class PermissionController extends BaseController {
     const { request, invocation, confirmationDetails: details } = call;
     const { callId, name } = request;
     // A hook may have changed what the model asked for.
-    const args = getRunningArguments(invocation);
+    const args = getShownArguments(invocation);
     const refuse = (payload: ToolConfirmationPayload) =>
       details.onConfirm(ToolConfirmationOutcome.Cancel, payload);
     try {

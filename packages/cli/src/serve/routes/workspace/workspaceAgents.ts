@@ -98,6 +98,9 @@ export function createDaemonSubagentManager(runtime: WorkspaceRuntime): Subagent
     warnings: [],
     getAgentsSettings: () => merged.agents ?? {},
     getProjectRoot: () => runtime.workspaceCwd,
+    // No model reads what is shown here.
+    getPermissionManager: () => undefined,
+    getTargetDir: () => runtime.workspaceCwd,
     isSafeMode: () => false,
     isTrustedFolder: () => runtime.trusted,
     getActiveExtensions: () => [],

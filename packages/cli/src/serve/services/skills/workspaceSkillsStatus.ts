@@ -66,6 +66,9 @@ async function readSkills(
     getBareMode: () => false,
     getProjectRoot: () => workspaceCwd,
     isTrustedFolder: () => workspaceTrusted || includeUntrustedSkills,
+    // No model reads what is shown here.
+    getPermissionManager: () => undefined,
+    getTargetDir: () => workspaceCwd,
     getStorage: () => new Storage(workspaceCwd),
     getWorkspaceContext: () => ({ onDirectoriesChanged: () => () => {} }),
   };

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
-import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
+import { readChangeableText } from '@tarn-code/core/utils/files/regularFile';
 import { t } from '../../../i18n/translate.ts';
 import {
   backupFile,
@@ -54,7 +54,7 @@ export async function configureEditor(editor: HostEditor): Promise<TerminalSetup
   }
   const file = join(folder, 'keybindings.json');
   try {
-    const before = readTextIfPresent(file);
+    const before = existsSync(file) ? readChangeableText(file) : undefined;
     const change = addNewlineBindings(before ?? '');
     if (!change) return failWithLines(t('{{file}} could not be read as a list.', { file }));
     const { text, takenKeys } = change;

@@ -1,5 +1,5 @@
 import type { AgentQuestions } from '@tarn-code/core/agents/runtime/approvalSource';
-import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import { getShownArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 
@@ -21,7 +21,7 @@ export function getWaitingApprovals(calls: readonly ToolCall[], asker?: string):
       ? {
           callId: call.request.callId,
           toolName: call.tool.displayName,
-          args: getRunningArguments(call.invocation),
+          args: getShownArguments(call.invocation),
           details: call.confirmationDetails,
           ...(asker && { asker }),
         }

@@ -1,3 +1,4 @@
+import { canUndoRewind } from '@tarn-code/core/engine/conversation/rewindConversation';
 import type {
   ReplacedCopies,
   RewindStats,
@@ -14,6 +15,7 @@ import {
   type RestoreChoice,
   rewind,
   undoRestore,
+  undoRewoundConversation,
 } from '../../conversation/rewind.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -64,6 +66,8 @@ export function RewindDialog({
       isRestoring.current = false;
     }
   };
+  const undo = (what: ReplacedCopies | 'conversation' | undefined) =>
+    what === 'conversation' ? undoRewoundConversation(session) : undoRestore(session, what);
   const restore = (choice: RestoreChoice, restoresOutside?: boolean) => {
     if (!chosen) return;
     const touchesFiles = choice === 'both' || choice === 'code';
@@ -81,16 +85,19 @@ export function RewindDialog({
     { isActive: true },
   );
 
-  const rows: Array<SearchRow<PromptItem | { undo: ReplacedCopies | undefined }>> = turns.map(
-    (item, index) => ({
+  const rows: Array<SearchRow<PromptItem | { undo: ReplacedCopies | 'conversation' | undefined }>> =
+    turns.map((item, index) => ({
       key: String(item.id),
       value: item,
       label: `#${index + 1} ${getFirstLine(item)}`,
-    }),
-  );
+    }));
   if (replacedCount > 0) {
     const label = t('Undo the last restore of files ({{count}})', { count: String(replacedCount) });
     rows.push({ key: 'undo', value: { undo: undefined }, label });
+  }
+  if (canUndoRewind(session.starting.config)) {
+    const label = t('Undo the last restore of the conversation');
+    rows.push({ key: 'undo conversation', value: { undo: 'conversation' }, label });
   }
   for (const [index, older] of (history?.listOlderReplaced() ?? []).entries()) {
     const time = new Date(older.time).toLocaleTimeString();
@@ -170,9 +177,7 @@ export function RewindDialog({
               height={room.rows - (problem === undefined ? 0 : 1)}
               rows={rows}
               initialKey={String(turns.at(-1)?.id)}
-              onSelect={item =>
-                void ('undo' in item ? run(() => undoRestore(session, item.undo)) : choose(item))
-              }
+              onSelect={item => void ('undo' in item ? run(() => undo(item.undo)) : choose(item))}
               onEscape={onClose}
               emptyText={t('There is no earlier prompt to go back to.')}
             />

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import { getShownArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
 import type { ToolCall, WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import {
@@ -81,7 +81,7 @@ export class RemoteApprovals {
     const { callId, name } = call.request;
     this.asked.set(requestId, call);
     // A hook or the user may have changed what the model asked for.
-    const args = getRunningArguments(call.invocation);
+    const args = getShownArguments(call.invocation);
     const suggestions = this.buildSuggestions(call.confirmationDetails);
     this.output.emitPermissionRequest(requestId, name, callId, args, null, suggestions);
   }
