@@ -212,6 +212,7 @@ test.each([
   [bash('cat secrets/k'), 'Matching deny rule: "Read(./secrets/**)".'],
   [bash('grep -r x .'), 'may do what the rule "Read(./secrets/**)" restricts'],
   [bash('make $X; cat $FILE'), 'may do what the rule "Read(./secrets/**)" restricts'],
+  [bash('for i in 1 2; do echo $i; done > n.txt; wc -l n.txt'), 'use a pipe instead'],
   [ask, 'nobody can give it in this session. The call was not run.'],
 ])('without a user, %j is refused and says why', async ([name, args], reason) => {
   mkdirSync(join(project, 'secrets'));

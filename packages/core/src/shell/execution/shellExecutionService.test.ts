@@ -106,16 +106,19 @@ describe.each([
   });
 
   // Other systems have no such program.
-  test.runIf(process.platform === 'linux')('ends also what has left its group', async () => {
-    const command = `setsid sh -c 'echo "[$$]"; sleep 300; :' & wait`;
-    const { handle, abort, events } = await start(command, { mayUseTerminal });
-    const findPid = () => Number(/\[(\d+)\]/.exec(JSON.stringify(events))?.[1] ?? 0);
-    await vi.waitFor(() => expect(findPid()).toBeGreaterThan(0));
-    expect(isGroupAlive(findPid())).toBe(true);
-    abort.abort();
-    await handle.result;
-    await vi.waitFor(() => expect(isGroupAlive(findPid())).toBe(false), 5_000);
-  });
+  test.runIf(process.platform === 'linux').each(['setsid', 'setsid --fork'])(
+    'ends also what has left its group: %s',
+    async leave => {
+      const command = `${leave} sh -c 'echo "[$$]"; sleep 300; :' & wait; sleep 300`;
+      const { handle, abort, events } = await start(command, { mayUseTerminal });
+      const findPid = () => Number(/\[(\d+)\]/.exec(JSON.stringify(events))?.[1] ?? 0);
+      await vi.waitFor(() => expect(findPid()).toBeGreaterThan(0));
+      expect(isGroupAlive(findPid())).toBe(true);
+      abort.abort();
+      await handle.result;
+      await vi.waitFor(() => expect(isGroupAlive(findPid())).toBe(false), 5_000);
+    },
+  );
 
   test('what a command leaves running ends with this process', async () => {
     const command = `nohup sleep 60 > /dev/null 2>&1 < /dev/null & sleep 0.1`;
