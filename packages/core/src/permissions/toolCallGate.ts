@@ -400,7 +400,7 @@ async function onlyWritesFiles(command: string, cwd: string): Promise<boolean> {
 }
 
 /** As in `sort a.txt > b.txt`, but not `2>&1` and `2>/dev/null`. */
-const INTO_FILE = /\d*>>?\s*(?![&>\s]|\/dev\/null)[^\s;|&()]+/g;
+const INTO_FILE = /(?<!\d)\d*>>?\s*(?![&>\s]|\/dev\/null)[^\s;|&()]+/g;
 const ONLY_WRITES = 'It would need none if it wrote into no file: use a pipe instead.';
 
 /** What a user who is there would be offered, or else the rule for exactly this call. */
