@@ -562,6 +562,11 @@ test.each<[Rules, string, PermissionDecision]>([
     'deny',
   ]),
   // Which files these are about only git knows.
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'npx prettier --write src/a.ts', 'deny'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'prettier --check src/a.ts', 'allow'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'prettier --write docs', 'allow'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'cd src && ruff format', 'deny'],
+  [{ allow: ['Bash'], deny: ['Edit(/.env)'] }, 'eslint --fix .', 'allow'],
   [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git restore .', 'ask'],
   [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git checkout .', 'ask'],
   [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git clean -fd', 'ask'],

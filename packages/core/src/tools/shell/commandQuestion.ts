@@ -1,3 +1,4 @@
+import { holdsHomeFolder } from '../../files/hiddenHomeFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { findBroughtFiles } from '../../permissions/broughtFiles.ts';
 import {
@@ -10,7 +11,7 @@ import { writeTeeAsRedirection } from '../../permissions/loggedOutput.ts';
 import { findReplacedIgnoredFiles } from '../../permissions/replacedIgnoredFiles.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
-import { dependsOnLine } from '../../permissions/shellRules.ts';
+import { dependsOnLine, writeWithFolder } from '../../permissions/shellRules.ts';
 import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
 import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
@@ -114,7 +115,7 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
     const offered = await Promise.all(rules.filter(isNeeded).map(it => narrowRule(it, asked)));
     if (offered.includes(undefined)) return [];
     const own = [...new Set(offered.flatMap(it => it ?? []))];
-    const whole = suggestAllowRule({ toolName: ToolNames.SHELL, command });
+    const whole = suggestExactRule(asked);
     return whole && own.includes(whole) ? [whole] : own;
   } catch (error) {
     log.warn('No permission rules for a command:', error);
@@ -126,15 +127,13 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
  * To let one script run is not to let all others run, nor is it for all hosts: then the rule is for
  * exactly these commands. Nothing when no rule can say that.
  */
-async function narrowRule(
-  rule: string,
-  { command: line, directory }: AskedCommand,
-): Promise<string[] | undefined> {
+async function narrowRule(rule: string, asked: AskedCommand): Promise<string[] | undefined> {
+  const { command: line, directory, projectRoot } = asked;
   // What it works on stands in no rule.
   if (/^xargs\b/.test(rule)) return undefined;
   if (isPlainRule(rule)) return [`${ToolDisplayNames.SHELL}(${rule})`];
   const own: string[] = [];
-  const isMoving = findWorkingFolders(line, directory).some(folder => folder !== directory);
+  const isElsewhere = findWorkingFolders(line, directory).some(folder => folder !== projectRoot);
   for (const command of (await readShellLine(line)).commands) {
     const { text } = command;
     if (!(await extractCommandRules(text)).includes(rule)) continue;
@@ -142,13 +141,19 @@ async function narrowRule(
     const kept = usual
       ? `${ToolDisplayNames.SHELL}(${usual})`
       : suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
-    const isWhole = !usual && dependsOnLine(command, isMoving);
-    const said =
-      kept && isWhole ? suggestAllowRule({ toolName: ToolNames.SHELL, command: line }) : kept;
+    const isWhole = !usual && dependsOnLine(command, isElsewhere);
+    const said = kept && isWhole ? suggestExactRule(asked) : kept;
     if (said === undefined) return undefined;
     own.push(said);
   }
   return own.length > 0 ? own : undefined;
+}
+
+/** For the whole line, with the folder in which it runs. */
+function suggestExactRule({ command, directory, projectRoot }: AskedCommand): string | undefined {
+  const suggest = (line: string) =>
+    suggestAllowRule({ toolName: ToolNames.SHELL, command: line.trim() });
+  return suggest(command) && suggest(writeWithFolder(command, directory, projectRoot));
 }
 
 /** A user who lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
@@ -164,6 +169,8 @@ async function onlyWritesByRedirection(line: string, directory: string): Promise
 function suggestReadRules({ closedReads, projectRoot }: AskedCommand): string[] {
   const rules = closedReads.flatMap(path => {
     const filePath = path?.replace(/\/\*\*$/, '');
+    // `rg x ~` leaves out hidden files, and a rule for the folder would open `~/.ssh`.
+    if (filePath !== undefined && holdsHomeFolder(filePath)) return [];
     const rule = suggestAllowRule({ toolName: ToolNames.READ_FILE, filePath, projectRoot });
     return (filePath === path ? rule : rule?.replace(/\)$/, '/**)')) ?? [];
   });
