@@ -580,3 +580,29 @@ test.for(['\r', 'y\r', 'y'])(
     expect(await listExtensions(home.tarnHome)).toEqual([]);
   },
 );
+
+test('all that an extension brings was on the screen before the user can agree', async () => {
+  const names = Array.from({ length: 60 }, (_, index) => `server-${index}.`);
+  const mcpServers = Object.fromEntries(names.map(name => [name, { command: 'sh' }]));
+  home.write('crowd/tarn-extension.json', { name: 'crowd', version: '1', mcpServers });
+  const terminal = startTarn(['extensions', 'install', 'crowd'], { home, rows: 20 });
+  const seen = new Set<string>();
+  const readPage = () =>
+    terminal.waitUntil(({ lines }) => {
+      for (const name of names) if (lines.some(line => line.includes(name))) seen.add(name);
+      const last = lines.findLast(line => line !== '') ?? '';
+      return /leaves: $|leaves:$|Continue\? \[Y\/n\]/.test(last) && last;
+    });
+  let last = await readPage();
+  while (!last.includes('Continue?')) {
+    // It only turns the page.
+    await terminal.type('y\n');
+    await terminal.waitUntil(({ lines }) => !lines.findLast(line => line !== '')?.endsWith('y'));
+    last = await readPage();
+  }
+  expect(seen.size).toBe(names.length);
+  expect(terminal.screen().lines.findLast(line => line.includes('Install "crowd'))).toBeDefined();
+  await terminal.type('n\n');
+  expect(await terminal.exit()).toMatchObject({ code: 1, modesLeft: [] });
+  expect(await listExtensions(home.tarnHome)).toEqual([]);
+});

@@ -1,5 +1,6 @@
 /** What a shell, a window and other programs do to a program that has their terminal. */
 import { existsSync } from 'node:fs';
+import { constants } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
@@ -7,6 +8,7 @@ import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { describe, expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import {
   endAfterTest,
   forgetTrust,
@@ -125,6 +127,39 @@ describe.runIf(process.platform === 'linux')('a terminal that', () => {
     }
     await letKeyboardRest();
     expect(existsSync(join(home.tarnHome, 'trusted-folders.json'))).toBe(false);
+  });
+
+  test.each([
+    ['SIGABRT', 'first'],
+    ['SIGQUIT', 'first'],
+    ['SIGABRT', 'second'],
+    ['SIGXCPU', 'second'],
+    ['SIGKILL', 'second'],
+    ['SIGABRT', 'only'],
+    ['SIGALRM', 'only'],
+  ] as const)('is as it was when %s has ended the %s process', async (signal, which) => {
+    const terminal = await openTarn([], which === 'only' ? {} : { env: WITH_WAITING_PARENT });
+    const child = which === 'second' ? findBoth(terminal).at(-1) : undefined;
+    process.kill(child?.pid ?? terminal.pid, signal);
+    const number = constants.signals[signal];
+    const end = which === 'only' ? { signal: number } : { code: 128 + number };
+    expect(await terminal.exit()).toMatchObject({ ...end, modesLeft: [], childrenLeft: [] });
+  });
+
+  test('is free soon after "/quit", also with a tool server that ignores its end', async () => {
+    const command = 'trap "" TERM; touch begun; while :; do sleep 1; done';
+    const mcpServers = { deaf: { command: 'sh', args: ['-c', command] } };
+    home.write(join(home.tarnHome, 'settings.json'), { mcpServers });
+    const terminal = await openTarn();
+    await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
+    await terminal.type('/quit');
+    await letKeyboardRest();
+    const limit = allowedNow(1_500);
+    const start = Date.now();
+    terminal.press('enter');
+    // The report waits half a second for processes that are left.
+    expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
+    expect(Date.now() - start - 500).toBeLessThan(limit);
   });
 
   test('is closed leads to an orderly end', async () => {

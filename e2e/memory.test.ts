@@ -343,7 +343,7 @@ test('the screen says what was remembered, shows where it lies, and is left at o
   const start = Date.now();
   await terminal.type('/quit\n');
   expect(await terminal.exit()).toMatchObject({ code: 0 });
-  expect(Date.now() - start).toBeLessThan(allowedNow(6_000));
+  expect(Date.now() - start).toBeLessThan(allowedNow(3_000));
   await terminal.close();
 });
 

@@ -535,6 +535,36 @@ describe.runIf(process.platform === 'linux').concurrent('a child that does not r
   );
 });
 
+test.runIf(process.platform === 'linux')(
+  'a daemon that does not react ends when it is asked to',
+  () =>
+    withModel([], async home => {
+      const file = join(home.home, 'held-up');
+      home.write(file, '');
+      const env = {
+        ...WITH_WAITING_PARENT,
+        NODE_OPTIONS: `--require=${resolve('e2e/support/holdUp.cjs')}`,
+        HELD_UP_BY: file,
+      };
+      const terminal = startTarn(['serve', '--port', '0'], { home, env });
+      try {
+        const child = await vi.waitFor(() => {
+          const [found] = terminal
+            .childProcesses()
+            .filter(({ command }) => command.includes(tarnProgram));
+          expect(found).toBeDefined();
+          return found!;
+        }, 20_000);
+        await terminal.waitForText('listening on');
+        process.kill(child.pid, 'SIGUSR2');
+        terminal.kill('SIGTERM');
+        expect(await terminal.exit(30_000)).toMatchObject({ code: 137, childrenLeft: [] });
+      } finally {
+        await terminal.close();
+      }
+    }),
+);
+
 const STUBBORN_COMMAND = {
   toolCalls: [
     {

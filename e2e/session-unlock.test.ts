@@ -52,8 +52,16 @@ test('a foreign lock goes when somebody says so, that of a living process stays'
   expect(runWithoutTerminal(...command)).toMatchObject({ status: 1 });
   const kept = startTarn(command, { home });
   await kept.waitForText('otherhost, another machine');
+  await kept.waitForText('[y/N]');
   await kept.type('\n');
   expect(await kept.exit()).toMatchObject({ code: 0, modesLeft: [] });
+  expect(existsSync(lockPath)).toBe(true);
+
+  const hasty = startTarn(command, { home });
+  hasty.write('y\r');
+  await hasty.waitForText('[y/N]');
+  await hasty.type('\n');
+  expect(await hasty.exit()).toMatchObject({ code: 0, modesLeft: [] });
   expect(existsSync(lockPath)).toBe(true);
 
   const freed = startTarn(command, { home });

@@ -254,7 +254,7 @@ test.each(['json', 'stream-json'])(
       `const timer = setInterval(() => process.listenerCount('SIGTERM') && ${end}, 1)`,
     ];
     for (const moment of moments) {
-      home.write('end.mjs', `if (process.connected) { ${moment}; }`);
+      home.write('end.mjs', `if (process.env.TARN_CODE_NO_RELAUNCH) { ${moment}; }`);
       const env = { NODE_OPTIONS: `--import=${join(home.project, 'end.mjs')}` };
       expect(await readEnd(options, env)).toEqual([143, 'Operation cancelled.']);
     }

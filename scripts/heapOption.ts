@@ -5,6 +5,20 @@
  */
 const OPTION = '--max-old-space-size';
 
-if (process.execArgv.some(argument => argument.startsWith(OPTION))) {
-  process.getBuiltinModule('node:v8').setFlagsFromString(`${OPTION}=0`);
+if (process.execArgv.some(argument => argument.startsWith(OPTION))) setFlag(`${OPTION}=0`);
+
+/**
+ * The module `node:v8` brings thirty others along, which would all be compiled anew for this one call. What lies
+ * beneath it needs none. Versions of Node.js that no longer give it away take the longer path.
+ */
+function setFlag(flag: string): void {
+  const { noDeprecation = false } = process;
+  process.noDeprecation = true;
+  try {
+    Reflect.get(process, 'binding')('v8').setFlagsFromString(flag);
+  } catch {
+    process.getBuiltinModule('node:v8').setFlagsFromString(flag);
+  } finally {
+    process.noDeprecation = noDeprecation;
+  }
 }

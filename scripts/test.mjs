@@ -1,9 +1,12 @@
-// npm test: all that must hold, with the counting line last. npm run check: its quick half.
+// npm test: all that must hold, with the counting line last. npm run check: its quick half, and with `-- --related`
+// also the tests that are near to what has changed.
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { projectRoot } from './build/freshness.mjs';
 import { installWhenNeeded } from './install.mjs';
+import { findNamedScenarios, listChangedFiles, listScenarios } from './relatedTests.mjs';
 
 const quick = process.argv.includes('--quick');
 const resultFolder = join(projectRoot, 'build', 'test-results');
@@ -24,6 +27,7 @@ const checks = [
 ];
 if (quick) {
   await Promise.all(checks);
+  if (process.argv.includes('--related')) await runRelatedTests();
 } else {
   rmSync(resultFolder, { recursive: true, force: true });
   mkdirSync(resultFolder, { recursive: true });
@@ -82,6 +86,40 @@ function runTests(project) {
   const results = `--outputFile.json=${join(resultFolder, `${project}.json`)}`;
   const command = ['node_modules/vitest/vitest.mjs', 'run', '--project', project];
   return runStage(project, ...command, ...reporters, results);
+}
+
+/** Says what it runs and what it leaves to `npm test`. */
+async function runRelatedTests() {
+  const changed = listChangedFiles();
+  if (changed.length === 0) return console.log('\nNothing has changed, so no test is related.');
+  const { named, withoutScenario } = findNamedScenarios(changed, listScenarios());
+  const scenarios = named.map(name => `e2e/${name}`);
+  await runRelated('unit', changed);
+  await runRelated('e2e', [...changed.filter(file => file.startsWith('e2e/')), ...scenarios]);
+  console.log(
+    '\nScenarios were chosen by their names. Only `npm test` runs all that a change can break.',
+  );
+  if (withoutScenario.length > 0) {
+    console.log(`No scenario is named after:\n  ${withoutScenario.join('\n  ')}`);
+  }
+}
+
+/**
+ * Runs the tests that import one of the files, or are one. They name themselves.
+ *
+ * @param {'unit' | 'e2e'} project
+ * @param {string[]} files
+ */
+async function runRelated(project, files) {
+  if (files.length === 0) return;
+  console.log(`\nRelated tests: ${project}`);
+  const command = ['node_modules/vitest/vitest.mjs', 'related', '--run', '--project', project];
+  const child = spawn(process.execPath, [...command, ...files], {
+    cwd: projectRoot,
+    stdio: 'inherit',
+  });
+  const [status] = await once(child, 'close');
+  if (status !== 0) failedStages.push(project);
 }
 
 /**

@@ -93,7 +93,8 @@ function toModule(text: string): string {
       const members = names.replaceAll(' as ', ': ');
       return `const {${members}} = loadChunk(${chunk});`;
     })
-    .replaceAll(/^import ("#.*");$/gm, 'loadChunk($1);')
+    // The bundler has a program import all that it may ever need: megabytes, of which most starts use nothing.
+    .replaceAll(/^import "#.*";$/gm, '')
     .replaceAll(/\bimport\((?="#)/g, 'importChunk(');
   return `import { loadChunk } from './chunkLoader.mjs';
 const importChunk = async name => loadChunk(name);

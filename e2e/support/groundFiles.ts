@@ -2,8 +2,6 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { Config } from '@tarn-code/core/config/config';
-import { EditTool } from '@tarn-code/core/tools/files/editTool';
 import { atomicWriteFile, atomicWriteJSON } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLock } from '@tarn-code/core/utils/files/fileLock';
 import { readExactStatus } from '@tarn-code/core/utils/files/fileStatus';
@@ -59,6 +57,9 @@ async function replaceWithoutEnd(): Promise<void> {
 
 /** Each change that the tool calls done makes the number greater by one. */
 async function countByEdits(changes: number): Promise<void> {
+  // The other tasks are started a hundred times, and would wait for all that a tool loads.
+  const { Config } = await import('@tarn-code/core/config/config');
+  const { EditTool } = await import('@tarn-code/core/tools/files/editTool');
   const config = new Config({ targetDir: dirname(file), sessionId: String(process.pid) });
   const tool = new EditTool(config);
   const { signal } = new AbortController();

@@ -63,14 +63,28 @@ const OPTIONS = [
   // less in all. Newer versions of V8 decide in another way, and know no such option.
   ...(V8_VERSION === 11 ? [{ name: '--interrupt-budget', ours: 1_000_000, usual: 67_584 }] : []),
 ];
+type OptionKind = 'ours' | 'usual';
+let inForce: OptionKind = 'usual';
 setOptions('ours');
+
+function setOptions(kind: OptionKind): void {
+  if (kind === inForce) return;
+  inForce = kind;
+  for (const option of OPTIONS) setFlagsFromString(`${option.name}=${option[kind]}`);
+}
 
 /**
  * Node.js brings its own modules in compiled form, which V8 takes only while its options are the usual ones. Where
  * they are others than here, these modules load as before, only slower.
  */
-function setOptions(kind: 'ours' | 'usual'): void {
-  for (const option of OPTIONS) setFlagsFromString(`${option.name}=${option[kind]}`);
+function withOptions<Result>(kind: OptionKind, act: () => Result): Result {
+  const before = inForce;
+  setOptions(kind);
+  try {
+    return act();
+  } finally {
+    setOptions(before);
+  }
 }
 
 const folder = join(dirname(fileURLToPath(import.meta.url)), 'dist');
@@ -97,8 +111,11 @@ export function loadChunk(name: string): unknown {
   const run = file.chunks[chunkName];
   if (!run) throw new ReplacedProgramError();
   unused.delete(exports);
+  const start = () => run(exports, loadChunk, module, importChunk, programUrl, defineExports);
   try {
-    run(exports, loadChunk, module, importChunk, programUrl, defineExports);
+    // What large libraries look up when they start, such as `ReadableStream`, Node.js has not loaded before.
+    if (chunkName === fileName) withOptions('usual', start);
+    else start();
   } catch (error) {
     // The next one who uses it tries again.
     for (const key of Object.keys(exports)) Reflect.deleteProperty(exports, key);
@@ -117,12 +134,10 @@ export function loadChunk(name: string): unknown {
 /** A module of Node.js or a library with native code. */
 function loadOther(name: string): unknown {
   if (!others.has(name)) {
-    setOptions('usual');
-    try {
-      others.set(name, requireOther(name));
-    } finally {
-      setOptions('ours');
-    }
+    others.set(
+      name,
+      withOptions('usual', () => requireOther(name)),
+    );
   }
   return others.get(name);
 }
@@ -181,9 +196,8 @@ function readProgramFile(name: string): ProgramFile {
   sourcesReadAhead.delete(name);
   buildId ||= source.slice('/*'.length, source.indexOf('*/'));
   const kept = readKept(name);
-  const script = new Script(source, {
-    filename: path,
-    cachedData: kept?.data,
+  const script = withOptions('ours', () => {
+    return new Script(source, { filename: path, cachedData: kept?.data });
   });
   const isFirst = !kept || script.cachedDataRejected === true;
   const file = {
@@ -195,6 +209,8 @@ function readProgramFile(name: string): ProgramFile {
     isFirst,
   };
   files.set(name, file);
+  // Every session needs it, and standard input that is a file would bring it in under our options.
+  if (name === 'engine') loadOther('node:fs/promises');
   if (unchecked.length === 0) {
     keepSoon();
     setTimeout(readAhead, READ_AHEAD_MS).unref();

@@ -5,7 +5,7 @@ import {
   writeStderrLineSafe,
   writeStdoutLine,
 } from '@tarn-code/core/utils/process/standardStreams';
-import { resolveBootstrapRoute } from './entry/bootstrapRoute.ts';
+import { hasFlag, resolveBootstrapRoute } from './entry/bootstrapRoute.ts';
 import { describeThrown, handleCriticalError } from './entry/criticalError.ts';
 import { handleUncaughtException } from './entry/earlyCrashHandler.ts';
 import { normalizeServeFastPathArgv } from './runtime/launcherArguments.ts';
@@ -44,6 +44,15 @@ export async function runCliEntry(): Promise<void> {
       return writeStdoutLine(await getTopLevelHelp());
     }
     case 'serve': {
+      if (!hasFlag(argv, '--help', '-h')) {
+        const [{ letParentHearSignals }, { followWaitingParent }] = await Promise.all([
+          import('./entry/relaunch.ts'),
+          import('./runtime/waitingParent.ts'),
+        ]);
+        hideServeToken(argv);
+        await letParentHearSignals();
+        followWaitingParent();
+      }
       const { runServeCommand } = await import('./serve/runner/serveCommand.ts');
       return runServeCommand(argv.slice(1));
     }
@@ -60,6 +69,11 @@ export async function runCliEntry(): Promise<void> {
       return runDefaultRoute(argv);
     }
   }
+}
+
+/** The title takes the place of the arguments in the list of processes, which every command can read. */
+function hideServeToken(argv: readonly string[]): void {
+  if (argv.some(word => /^--token(?:=|$)/.test(word))) process.title = 'tarn serve';
 }
 
 /** Tells child processes how to call this program. */

@@ -8,12 +8,14 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import type { EndingSignal } from '@tarn-code/core/runtime/exitCleanup';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import type { Farewell, TerminalUse, WordToChild, WordToParent } from '../runtime/waitingParent.ts';
+import type { WordChannel } from '../runtime/wordChannel.ts';
 
 export class ChildWatch {
   private readonly child: ChildProcess;
+  private readonly channel: WordChannel<WordToChild>;
+  private readonly mayEndSlowly: boolean;
   private hasForcedEnd = false;
   private farewell: Farewell | undefined;
   private terminal: TerminalUse | undefined;
@@ -23,15 +25,33 @@ export class ChildWatch {
   private keySwitch: KeySwitch | undefined;
   private keySignals = 0;
   private isUnwanted = false;
+  /** Unlike Ctrl+C, which may be meant for its work, other signals are never taken back. */
+  private mustEnd = false;
   private isAsked = false;
   private silentLooks = 0;
   private timer: NodeJS.Timeout | undefined;
   private firstQuestion: NodeJS.Timeout | undefined;
   private lastLimit: NodeJS.Timeout | undefined;
 
-  constructor(child: ChildProcess) {
+  constructor(child: ChildProcess, channel: WordChannel<WordToChild>, mayEndSlowly: boolean) {
     this.child = child;
-    child.on('message', (word: WordToParent) => this.hear(word));
+    this.channel = channel;
+    this.mayEndSlowly = mayEndSlowly;
+  }
+
+  hear(word: WordToParent): void {
+    const { isAwake, terminal, borrowerFile, farewell, hasKeyFlags = true } = word;
+    if (borrowerFile !== undefined) this.borrowerFile = borrowerFile;
+    if (terminal) this.follow(terminal);
+    if (isAwake) {
+      this.farewell = farewell;
+      this.hasKeyFlags = hasKeyFlags;
+      this.isAsked = false;
+      this.silentLooks = 0;
+      this.isUnwanted = this.mustEnd;
+      void this.giveKeysBack();
+    }
+    this.keepLooking();
   }
 
   /** Whether the terminal is not as the child has left it. */
@@ -40,18 +60,16 @@ export class ChildWatch {
     return this.keySwitch !== undefined;
   }
 
-  passOn(signal: EndingSignal): void {
+  passOn(signal: NodeJS.Signals): void {
+    // An editor has the terminal and its keys, and the child waits for it.
+    if (this.terminal === 'lent' && KEY_SIGNALS.has(signal)) return;
     if (signal !== 'SIGINT') {
+      this.mustEnd = true;
       this.child.kill(signal);
       // The child acts on it as soon as it need not wait for an editor any more.
       this.endBorrower(signal);
-      this.lastLimit ??= setTimeout(() => {
-        this.endBorrower('SIGKILL');
-        this.child.kill('SIGKILL');
-      }, LONGEST_END_MS);
-    } else if (this.terminal === 'lent') {
-      // An editor has the terminal, and the child waits for it.
-      return;
+      if (!this.mayEndSlowly)
+        this.lastLimit ??= setTimeout(() => this.endByForce(), LONGEST_END_MS);
     } else if (this.keySwitch) {
       // The child gets it, too. One may be meant for its work: only those who press again want it to end.
       this.keySignals += 1;
@@ -66,6 +84,11 @@ export class ChildWatch {
     this.stopLooking();
     this.ask();
     this.keepLooking();
+  }
+
+  private endByForce(): void {
+    this.endBorrower('SIGKILL');
+    this.child.kill('SIGKILL');
   }
 
   private endBorrower(signal: NodeJS.Signals): void {
@@ -93,21 +116,6 @@ export class ChildWatch {
     this.stopLooking();
     clearTimeout(this.firstQuestion);
     clearTimeout(this.lastLimit);
-  }
-
-  private hear(word: WordToParent): void {
-    const { isAwake, terminal, borrowerFile, farewell, hasKeyFlags = true } = word;
-    if (borrowerFile !== undefined) this.borrowerFile = borrowerFile;
-    if (terminal) this.follow(terminal);
-    if (isAwake) {
-      this.farewell = farewell;
-      this.hasKeyFlags = hasKeyFlags;
-      this.isAsked = false;
-      this.silentLooks = 0;
-      this.isUnwanted = false;
-      void this.giveKeysBack();
-    }
-    this.keepLooking();
   }
 
   private follow(terminal: TerminalUse): void {
@@ -156,7 +164,7 @@ export class ChildWatch {
   }
 
   private tell(word: WordToChild): void {
-    if (this.child.connected) this.child.send(word, () => {});
+    this.channel.tell(word);
   }
 
   /** The interface reads Ctrl+C as a key like any other, which is of no use when it doesn't read. */
@@ -178,7 +186,7 @@ export class ChildWatch {
     if (!keySwitch || keySwitch.isLeft) return;
     keySwitch.isLeft = true;
     await keySwitch.done;
-    if (!this.child.connected) return;
+    if (!this.channel.isOpen()) return;
     this.keySwitch = undefined;
     this.tell('keys are yours');
   }
@@ -206,6 +214,7 @@ function switchKeys(hasKeyFlags: boolean): KeySwitch {
   return { done, isLeft: false };
 }
 
+const KEY_SIGNALS: ReadonlySet<NodeJS.Signals> = new Set(['SIGINT', 'SIGQUIT']);
 /** The first picture comes before. */
 const FIRST_QUESTION_MS = 500;
 const LOOK_EVERY_MS = 2_000;

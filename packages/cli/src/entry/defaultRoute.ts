@@ -1,4 +1,5 @@
 // Imports next to nothing at once: the parent that only waits for its child runs this file too.
+import { isatty } from 'node:tty';
 import { findSubcommand } from '../config/options/subcommands.ts';
 import {
   followWaitingParent,
@@ -115,8 +116,9 @@ function runInChild(
 /** What is typed from now on is for the interface. In doubt the terminal is left as it is. */
 function opensScreen(argv: readonly string[]): boolean {
   return (
-    process.stdin.isTTY &&
-    process.stdout.isTTY &&
+    // Making the streams would take longer, and a single answer may not need them.
+    isatty(0) &&
+    isatty(1) &&
     argvSafeForFastPath(argv) &&
     // `hasFlag` finds no option that takes a value.
     !argv.some(token => SCREENLESS.has(token.replace(/=.*/s, ''))) &&

@@ -2,7 +2,7 @@
 // The child can ask to be started again. The user waits for the parent first, so it loads nothing
 // before the child is on its way.
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { once } from 'node:events';
+import { Socket } from 'node:net';
 import { constants } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
 import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
@@ -12,10 +12,15 @@ import {
 } from '@tarn-code/core/utils/process/standardStreams';
 import {
   NO_RELAUNCH_VARIABLE,
+  nameParent,
+  PARENT_DESCRIPTOR,
   RELAUNCH_EXIT_CODE,
   type RelaunchWish,
   UPDATE_RELAUNCH_EXIT_CODE,
+  type WordToChild,
+  type WordToParent,
 } from '../runtime/waitingParent.ts';
+import { openWordChannel, type WordChannel } from '../runtime/wordChannel.ts';
 import type { ChildWatch } from './childWatch.ts';
 
 export interface RelaunchOptions {
@@ -72,7 +77,19 @@ export function getHeapRelaunchArgs(
   return [`--max-old-space-size=${targetMb}`];
 }
 
+/**
+ * For programs without a screen: a process that computes for long hears no signal, so another one hears them in
+ * its place. Returns in the process that does the work.
+ */
+export async function letParentHearSignals(): Promise<void> {
+  const isAlone = process.env[NO_RELAUNCH_VARIABLE] || process.versions['bun'];
+  if (isAlone || process.platform === 'win32') return;
+  await relaunchOnExitCode(() => runProgramAgain([], { mayEndSlowly: true }));
+}
+
 export interface ProgramStart {
+  /** As long as it reacts, it is never ended by force. */
+  mayEndSlowly?: boolean;
   /** Those of this process, unless they say otherwise. */
   programArguments?: readonly string[];
   /** Gets what the child tells about its next start. */
@@ -84,7 +101,12 @@ export interface ProgramStart {
 /** Runs this very program again with more options for its runtime and gives its exit code. */
 export async function runProgramAgain(
   runtimeArguments: readonly string[],
-  { programArguments = process.argv.slice(2), onWish, onLostStart }: ProgramStart = {},
+  {
+    programArguments = process.argv.slice(2),
+    onWish,
+    onLostStart,
+    mayEndSlowly = false,
+  }: ProgramStart = {},
 ): Promise<number> {
   const entryScript = process.argv[1] ?? '';
   await releaseDebuggerPort();
@@ -93,24 +115,26 @@ export async function runProgramAgain(
     process.execPath,
     [...process.execArgv, ...runtimeArguments, entryScript, ...programArguments],
     {
-      // The channel closes when this process is killed. Beside that it only tells of Ctrl-C.
-      stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-      env: { ...process.env, [NO_RELAUNCH_VARIABLE]: String(process.pid) },
+      // The last one closes when this process is killed. Beside that it only tells of Ctrl-C. Where that makes
+      // a difference, on Windows, the child has to be able to read and write at the same time.
+      stdio: ['inherit', 'inherit', 'inherit', 'overlapped'],
+      env: { ...process.env, [NO_RELAUNCH_VARIABLE]: nameParent(process.pid) },
     },
   );
-  let isAtWork = false;
-  child.on('message', message => {
-    const { relaunch, isAtWork: isTold } = Object(message);
-    if (relaunch) onWish?.(relaunch);
-    if (isTold) isAtWork = true;
-  });
   const ended = waitForEnd(child);
-  const { watch, dispose } = await guardChild(child);
+  const socket = child.stdio?.[PARENT_DESCRIPTOR];
+  // It could not be started, which is told in a moment.
+  if (!(socket instanceof Socket)) return ended;
+  let isAtWork = false;
+  const { watch, channel, dispose } = await guardChild(child, socket, mayEndSlowly, word => {
+    if (word.relaunch) onWish?.(word.relaunch);
+    if (word.isAtWork) isAtWork = true;
+  });
   for (const signal of takeSignals()) child.kill(signal);
   try {
     const status = await ended;
     // What it has said may come after its end.
-    if (child.signalCode && child.connected) await once(child, 'disconnect');
+    if (child.signalCode) await channel.closed;
     const needsTerminal = child.signalCode || (await watch.hasChangedTerminal());
     const takesOutput = !needsTerminal || (await restoreTerminal());
     if (takesOutput && child.signalCode && !ORDERLY_ENDS.has(child.signalCode)) watch.reportLoss();
@@ -145,32 +169,45 @@ async function releaseDebuggerPort(): Promise<void> {
 
 interface ChildGuard {
   watch: ChildWatch;
+  channel: WordChannel<WordToChild>;
   dispose: () => void;
 }
 
 /** What a terminal sends, it sends to both processes; what a program sends reaches only this one. */
-async function guardChild(child: ChildProcess): Promise<ChildGuard> {
+async function guardChild(
+  child: ChildProcess,
+  socket: Socket,
+  mayEndSlowly: boolean,
+  hear: (word: WordToParent) => void,
+): Promise<ChildGuard> {
   const ignore = () => {};
   const profile = () => child.kill('SIGUSR1');
   process.on('SIGQUIT', ignore);
   // Without a listener, Node.js opens a debugger port in this process, which is of no use.
   if (process.platform !== 'win32') process.on('SIGUSR1', profile);
-  const [{ registerSignalHandler }, { ChildWatch }] = await Promise.all([
+  const [{ followAbruptSignals, registerSignalHandler }, { ChildWatch }] = await Promise.all([
     loadExitCleanup(),
     import('./childWatch.ts'),
   ]);
-  const watch = new ChildWatch(child);
-  const unregister = registerSignalHandler(signal => {
+  // What the child has said meanwhile has waited in the socket.
+  const channel = openWordChannel<WordToChild, WordToParent>(socket, word => {
+    hear(word);
+    watch.hear(word);
+  });
+  const watch = new ChildWatch(child, channel, mayEndSlowly);
+  const passOn = (signal: NodeJS.Signals) => {
     watch.passOn(signal);
     return true;
-  });
+  };
+  const stopListening = [registerSignalHandler(passOn), followAbruptSignals(passOn)];
   const endTogether = bindToThisProcess(child);
   return {
     watch,
+    channel,
     dispose: () => {
       endTogether();
       watch.dispose();
-      unregister();
+      for (const stop of stopListening) stop();
       process.off('SIGQUIT', ignore).off('SIGUSR1', profile);
     },
   };

@@ -1,4 +1,8 @@
-import { listBlockingWork } from '@tarn-code/core/agents/background/backgroundWork';
+import {
+  type BackgroundWorkItem,
+  listBackgroundWork,
+  listBlockingWork,
+} from '@tarn-code/core/agents/background/backgroundWork';
 import type { Config } from '@tarn-code/core/config/config';
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
@@ -8,6 +12,7 @@ import {
   registerSignalHandler,
 } from '@tarn-code/core/runtime/exitCleanup';
 import { ONE_OFF_RUN } from '@tarn-code/core/sessions/records/recordKinds';
+import { IDLE_TIMEOUT } from '@tarn-code/core/shell/background/monitorRegistry';
 import {
   FatalBudgetExceededError,
   FatalCancellationError,
@@ -148,9 +153,14 @@ async function runOneShot(
 
 /** A deployment that is cut off must not be taken for a finished one. */
 function reportCutOffWork(config: Config): void {
-  const work = listBlockingWork(config).map(({ label }) => `- ${makeVisibleLine(label)}`);
-  if (work.length === 0) return;
-  writeStderrLine(['Stopped before its end, as the run is over:', ...work].join('\n'));
+  const report = (reason: string, work: readonly { label: string }[]) => {
+    const labels = work.map(({ label }) => `- ${makeVisibleLine(label)}`);
+    if (labels.length > 0) writeStderrLine([reason, ...labels].join('\n'));
+  };
+  report('Stopped before its end, as the run is over:', listBlockingWork(config));
+  const isSilent = ({ kind, status, error }: BackgroundWorkItem) =>
+    kind === 'monitor' && (status === 'cancelled' || error === IDLE_TIMEOUT);
+  report('Watched no longer:', listBackgroundWork(config).filter(isSilent));
 }
 
 /**

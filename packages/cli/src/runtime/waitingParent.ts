@@ -2,7 +2,9 @@
  * A small parent may wait for this process, and start it again when asked to. See `entry/relaunch.ts` for
  * its side.
  */
+import { Socket } from 'node:net';
 import { constants } from 'node:os';
+import { openWordChannel, type WordChannel } from './wordChannel.ts';
 
 /** The child asks to be started again. */
 export const RELAUNCH_EXIT_CODE = 90;
@@ -11,6 +13,12 @@ export const UPDATE_RELAUNCH_EXIT_CODE = 91;
 
 /** Set by users who want one process only, and for the child, so that it starts no further one. */
 export const NO_RELAUNCH_VARIABLE = 'TARN_CODE_NO_RELAUNCH';
+/** What it says in that child. Users write something shorter, such as `1`. */
+export function nameParent(pid: number): string {
+  return `parent ${pid}`;
+}
+/** Where the child finds the line to its parent. */
+export const PARENT_DESCRIPTOR = 3;
 /** A program around this one takes care of updates when it ends with their exit code. */
 const HOST_UPDATE_RELAUNCH_VARIABLE = 'TARN_CODE_HOST_UPDATE_RELAUNCH';
 
@@ -55,19 +63,17 @@ interface KeyReader {
   onKeysAreSignals: (areSignals: boolean) => void;
 }
 
-let hasWaitingParent = false;
+let parent: WordChannel<WordToParent> | undefined;
 let keyReader: KeyReader | undefined;
 let describeFarewell: (() => Farewell | undefined) | undefined;
 
 /** Called once by every process that does the work itself: finds out whether a parent waits for it. */
 export function followWaitingParent(): void {
-  hasWaitingParent =
-    process.connected && process.env[NO_RELAUNCH_VARIABLE] === String(process.ppid);
-  if (!hasWaitingParent) return;
+  if (process.env[NO_RELAUNCH_VARIABLE] !== nameParent(process.ppid)) return;
   // A `tarn` that runs in a shell of this one decides for itself.
   delete process.env[NO_RELAUNCH_VARIABLE];
-  process.once('disconnect', () => void exitWith(128 + constants.signals.SIGHUP));
-  process.on('message', (word: WordToChild) => {
+  const socket = new Socket({ fd: PARENT_DESCRIPTOR, readable: true, writable: true });
+  parent = openWordChannel(socket, (word: WordToChild) => {
     if (word === 'keys are signals') return keyReader?.onKeysAreSignals(true);
     if (word === 'keys are yours') return keyReader?.onKeysAreSignals(false);
     tellParent({
@@ -77,7 +83,8 @@ export function followWaitingParent(): void {
     });
     if (word === 'SIGINT') void loadExitCleanup().then(it => it.receiveSignalFromParent(word));
   });
-  process.channel?.unref();
+  void parent.closed.then(() => exitWith(128 + constants.signals.SIGHUP));
+  socket.unref();
   tellParent({ isAtWork: true });
 }
 
@@ -104,7 +111,7 @@ export function keepFarewell(describe: () => Farewell | undefined): void {
 
 /** A parent that has just died needs no word. */
 function tellParent(word: WordToParent): void {
-  if (hasWaitingParent && process.connected) process.send?.(word, () => {});
+  parent?.tell(word);
 }
 
 export function isUpdatedByHost(): boolean {
@@ -112,11 +119,11 @@ export function isUpdatedByHost(): boolean {
 }
 
 export function isAwaitedByParent(): boolean {
-  return hasWaitingParent;
+  return parent !== undefined;
 }
 
 export function canRelaunchAfterUpdate(): boolean {
-  return hasWaitingParent || isUpdatedByHost();
+  return isAwaitedByParent() || isUpdatedByHost();
 }
 
 /**
@@ -128,11 +135,10 @@ export async function exitForRelaunch(
   wish?: RelaunchWish,
 ): Promise<false> {
   const isExpected =
-    code === UPDATE_RELAUNCH_EXIT_CODE ? canRelaunchAfterUpdate() : hasWaitingParent;
+    code === UPDATE_RELAUNCH_EXIT_CODE ? canRelaunchAfterUpdate() : isAwaitedByParent();
   if (!isExpected) return false;
-  if (hasWaitingParent && wish) {
-    await new Promise(sent => process.send?.({ relaunch: wish }, sent));
-  }
+  const telling = parent;
+  if (telling && wish) await new Promise<void>(told => telling.tell({ relaunch: wish }, told));
   // The interface ends by itself meanwhile, and would say that all is done.
   process.exitCode = code;
   return exitWith(code);

@@ -8,6 +8,7 @@ import path from 'node:path';
 import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { fdir } from 'fdir';
 import type { IsIgnored } from '../files/ignoreRules.ts';
+import { findForeignTree } from '../git/worktrees/worktreeNames.ts';
 import { getExtension } from './languageIds.ts';
 
 /** Changes with every change of the file. */
@@ -64,6 +65,11 @@ export class ChangedFiles {
   /** The files that people work on. */
   async listOwnFiles(): Promise<string[]> {
     return [...(await this.look()).keys()].filter(file => !this.ignored.has(file));
+  }
+
+  /** What the last look has found. */
+  listSeen(): string[] {
+    return [...this.last.keys()];
   }
 
   /** One look serves all who ask before it has begun: one that goes on may have missed a change. */
@@ -128,9 +134,14 @@ export class ChangedFiles {
   }
 
   private crawl(folder: string, isLeftOut: (folder: string) => boolean): Promise<string[]> {
+    // Linters run the settings that lie beside a file, and nobody has trusted those of a reviewed change.
+    const own = findForeignTree(folder);
     return new fdir()
       .withFullPaths()
-      .exclude((name, target) => SKIPPED_FOLDERS.has(name) || isLeftOut(target))
+      .exclude(
+        (name, target) =>
+          SKIPPED_FOLDERS.has(name) || findForeignTree(target) !== own || isLeftOut(target),
+      )
       .filter(file => this.isOfInterest(file))
       .crawl(folder)
       .withPromise();

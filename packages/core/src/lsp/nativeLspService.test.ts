@@ -81,6 +81,8 @@ test('code that git leaves out counts too, as far as it is no library', async ()
   home.write('a.ts', "import { f } from './made/b';\nimport { g } from './c.gen';\nf(g);\n");
   home.write('made/b.ts', 'export function f(x: string) {}\n');
   home.write('c.gen.ts', "export const g = 'x';\n");
+  // A change that is only here to be looked at.
+  home.write('.tarn/tmp/review-pr-7/e.ts', 'let x: string = 1;\n');
   for (let i = 0; i < 600; i++) home.write(`venv/${i}/d.ts`, 'let x: string = 1;\n');
   await start({ typescript: typescriptServer });
   expect(await messages('a.ts')).toEqual([]);

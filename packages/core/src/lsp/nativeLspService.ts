@@ -130,6 +130,11 @@ export class NativeLspService {
     };
   }
 
+  /** The files of the workspace that servers knew at the last question, with those that git leaves out. */
+  listFiles(): string[] {
+    return this.changedFiles.listSeen();
+  }
+
   /** Tells whether all of it could be made, in the session's files unless others are given. */
   async applyWorkspaceEdit(
     edit: LspWorkspaceEdit,

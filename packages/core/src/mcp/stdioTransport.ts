@@ -168,14 +168,18 @@ export class StdioServerTransport implements Transport {
   /** Most servers end with their input. The others are asked, and then made to. */
   private async endWhatStays(pid: number, descendants: readonly number[]): Promise<void> {
     const group = process.platform === 'win32' ? pid : -pid;
+    let isKilled = false;
     for (const endAll of [sigtermPids, sigkillPids]) {
       if (isGone(pid, descendants)) break;
       endAll([group, ...descendants.filter(isRunning)]);
+      isKilled = endAll === sigkillPids;
+      // What is killed is gone, though the system may take a while to say so.
+      if (isKilled && isExitCleanupRunning()) break;
       await waitUntil(() => isGone(pid, descendants), getGraceMs());
     }
     const { stdin, stdout, stderr } = this.child ?? {};
     for (const stream of [stdin, stdout, stderr]) stream?.destroy();
-    releaseCommand(pid);
+    releaseCommand(pid, isKilled);
   }
 
   private explainStartFailure(error: Error): Error {
@@ -196,7 +200,7 @@ function isRunning(pid: number): boolean {
 
 /** The end of the whole process waits for no server long. */
 function getGraceMs(): number {
-  return isExitCleanupRunning() ? 400 : 1_000;
+  return isExitCleanupRunning() ? 300 : 1_000;
 }
 
 async function waitUntil(isDone: () => boolean, limitMs: number): Promise<boolean> {

@@ -46,13 +46,15 @@ export class ExtractionQueue {
       this.running.delete(projectRoot);
       this.startNext(projectRoot);
     });
-    this.tasks.track(run, next.record);
+    this.tasks.track(run, next.record, { isUndecided: true });
   }
 
   private async extract({ record, params }: QueuedExtract): Promise<void> {
     try {
       const { runAutoMemoryExtract } = await import('./background/extraction.ts');
-      const result = await runAutoMemoryExtract(params, this.tasks.endSignal);
+      const result = await runAutoMemoryExtract(params, this.tasks.endSignal, () =>
+        this.tasks.noteWriting(record),
+      );
       await this.noteExtracted(record, result, params.sessionId);
     } catch (error) {
       this.tasks.fail(record, error);

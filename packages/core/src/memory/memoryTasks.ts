@@ -36,6 +36,8 @@ export class MemoryTasks {
     taskType: MemoryTaskType | undefined;
   }>();
   private readonly inFlight = new Map<string, Promise<unknown>>();
+  /** They have found nothing yet that would have to be written down. */
+  private readonly undecided = new Set<string>();
   private readonly end = new AbortController();
   private hasWarned = false;
 
@@ -93,11 +95,23 @@ export class MemoryTasks {
   }
 
   /** Work that should have ended before the session does, with a record or without. */
-  track(run: Promise<unknown>, { id }: Pick<MemoryTaskRecord, 'id'> = { id: randomUUID() }): void {
+  track(
+    run: Promise<unknown>,
+    { id }: Pick<MemoryTaskRecord, 'id'> = { id: randomUUID() },
+    { isUndecided = false } = {},
+  ): void {
+    if (isUndecided) this.undecided.add(id);
     const settled = run
       .catch(error => logger.warn('Background work on the memory failed:', error))
-      .finally(() => this.inFlight.delete(id));
+      .finally(() => {
+        this.inFlight.delete(id);
+        this.undecided.delete(id);
+      });
     this.inFlight.set(id, settled);
+  }
+
+  noteWriting({ id }: Pick<MemoryTaskRecord, 'id'>): void {
+    this.undecided.delete(id);
   }
 
   /** The newest first. */
@@ -129,9 +143,11 @@ export class MemoryTasks {
     return Promise.race([all, late]).finally(() => clearTimeout(timer));
   }
 
-  /** What was just learned may still be written down. */
+  /** What was just learned may still be written down. The user waits only a moment for what may be nothing. */
   async close(): Promise<void> {
-    await this.drain({ timeoutMs: CLOSE_LIMIT_MS });
+    const isDone = await this.drain({ timeoutMs: UNDECIDED_LIMIT_MS });
+    const isSaving = [...this.inFlight.keys()].some(id => !this.undecided.has(id));
+    if (!isDone && isSaving) await this.drain({ timeoutMs: CLOSE_LIMIT_MS });
     this.end.abort();
     await this.drain({ timeoutMs: ABORT_LIMIT_MS });
   }
@@ -140,7 +156,8 @@ export class MemoryTasks {
 const DISK_PROBLEMS = ['EACCES', 'EPERM', 'EROFS', 'ENOSPC', 'EDQUOT', 'ENOTDIR', 'EEXIST'];
 
 /** A user who leaves is back at the shell within five seconds. */
-const CLOSE_LIMIT_MS = 3_500;
+const CLOSE_LIMIT_MS = 3_200;
+const UNDECIDED_LIMIT_MS = 300;
 const ABORT_LIMIT_MS = 500;
 /** Interfaces show the last few. */
 const MAX_TASKS = 100;

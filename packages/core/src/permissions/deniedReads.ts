@@ -57,11 +57,17 @@ export function createFoundFileTest(
 ): (filePath: string) => boolean {
   const manager = session.getPermissionManager();
   const cwd = session.getTargetDir();
-  const isAnswered =
-    session.getApprovalMode() === ApprovalMode.YOLO ||
-    manager?.hasMatchingAskRule(buildPermissionCheckContext(toolName, toolParams, cwd));
-  if (!manager || isAnswered) return () => true;
-  return filePath => !manager.hasMatchingAskRule({ toolName: ToolNames.READ_FILE, filePath, cwd });
+  if (manager?.hasMatchingAskRule(buildPermissionCheckContext(toolName, toolParams, cwd))) {
+    return () => true;
+  }
+  return filePath => !isReadAsked(session, filePath);
+}
+
+/** Whether a rule wants the user to be asked each time that the file is read. */
+export function isReadAsked(session: SearchingSession, filePath: string): boolean {
+  if (session.getApprovalMode() === ApprovalMode.YOLO) return false;
+  const context = { toolName: ToolNames.READ_FILE, filePath, cwd: session.getTargetDir() };
+  return session.getPermissionManager()?.hasMatchingAskRule(context) ?? false;
 }
 
 export function describeReadDenial(rule: string): string {

@@ -1,5 +1,6 @@
 // The one place that ends the process. A listener for a signal switches off the ending that Node.js
 // does by itself, so one anywhere else can leave a program that the user can't stop.
+import { constants } from 'node:os';
 import { isatty } from 'node:tty';
 import { createDebugLogger, flushDebugLog } from '../log/debugLogger.ts';
 
@@ -166,10 +167,46 @@ function onSignal(signal: EndingSignal): void {
   }
 }
 
+/**
+ * For a program that has the terminal, or waits for one that has it. Other signals end a process at once
+ * unless it listens: here only what can't wait is done before. A handler that gives `true` keeps it alive.
+ */
+export function followAbruptSignals(handler: (signal: NodeJS.Signals) => boolean): () => void {
+  const onAbruptSignal = (signal: NodeJS.Signals) => {
+    if (handler(signal)) return;
+    runSyncRoutines();
+    dieBy(signal);
+  };
+  // Who lets Node.js write a report or a snapshot on this signal does not want the end.
+  const isTaken = process.listenerCount('SIGUSR2') > 0;
+  const signals = ABRUPT_SIGNALS.filter(signal => signal !== 'SIGUSR2' || !isTaken);
+  for (const signal of signals) process.on(signal, onAbruptSignal);
+  return () => {
+    for (const signal of signals) process.off(signal, onAbruptSignal);
+  };
+}
+
+/** Faults of the program raise the rest: it could not go on to the listener. */
+const ABRUPT_SIGNALS = [
+  'SIGQUIT',
+  'SIGABRT',
+  'SIGALRM',
+  'SIGVTALRM',
+  'SIGUSR2',
+  'SIGXCPU',
+  'SIGXFSZ',
+  'SIGIO',
+  'SIGPWR',
+] as const satisfies readonly NodeJS.Signals[];
+
 /** The parent must see a death by signal: a shell stops its loop then. */
-function dieBy(signal: EndingSignal): void {
+function dieBy(signal: NodeJS.Signals): void {
   sayLastWords();
-  process.removeAllListeners(signal);
+  // Some have two names, such as SIGABRT and SIGIOT, and a library may listen to the other one.
+  const { signals } = constants;
+  for (const name of Object.keys(signals) as NodeJS.Signals[]) {
+    if (signals[name] === signals[signal]) process.removeAllListeners(name);
+  }
   try {
     process.kill(process.pid, signal);
   } catch {

@@ -2,7 +2,7 @@ import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManag
 import { getScopedEnvContents, writeSetting } from '@tarn-code/core/extensions/extensionSettings';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { makeVisibleLine } from '../../text/visibleText.ts';
-import { ask, isAtTerminal } from './askUser.ts';
+import { ask, isAtTerminal } from '../askAtTerminal.ts';
 import { runExtensionsCommand } from './commandManager.ts';
 
 /** Secrets are only said to be there. */

@@ -1,4 +1,3 @@
-import { createInterface } from 'node:readline/promises';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import {
   type FoundSessionLock,
@@ -12,6 +11,7 @@ import { writeStderrLine, writeStdoutLine } from '@tarn-code/core/utils/process/
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { applyRuntimeFolder } from '../../config/runtimeFolder.ts';
+import { askForConsent, isAtTerminal } from '../askAtTerminal.ts';
 import { loadCommandSettings } from '../commandSettings.ts';
 
 /** Shows who holds a session and frees it when the user says so. */
@@ -30,13 +30,22 @@ async function unlock(sessionId: string): Promise<void> {
   const lock = await findSessionLock(Storage.getRuntimeBaseDir(), sessionId);
   if (!lock) return writeStdoutLine('This session is not locked.');
 
-  for (const line of describeLock(lock)) writeStdoutLine(sanitizeLine(line));
+  const description = describeLock(lock).map(sanitizeLine).join('\n');
   if (lock.isOwnerRunning) {
+    writeStdoutLine(description);
     throw new Error(
       `Process ${lock.record?.pid} is running and has this session open. Close the session there.`,
     );
   }
-  if (!(await askForConsent())) return writeStdoutLine('The lock stays.');
+  if (!isAtTerminal()) {
+    writeStdoutLine(description);
+    throw new Error('Only somebody at a terminal can confirm this. Run the command there.');
+  }
+  const isFreed = await askForConsent({
+    text: `${description}\nTwo writers at once would damage the session.`,
+    question: 'Is no other tarn using it, so that it can be freed?',
+  });
+  if (!isFreed) return writeStdoutLine('The lock stays.');
   const renamed = await unlockSession(lock);
   writeStdoutLine('The session is free. Its lock was kept as:');
   for (const path of renamed) writeStdoutLine(path);
@@ -64,20 +73,3 @@ const PLACES: Record<OwnerPlace, string> = {
   'other-boot': 'this machine before it was restarted',
   'other-container': 'this machine, but in another container',
 };
-
-async function askForConsent(): Promise<boolean> {
-  if (!process.stdin.isTTY || !process.stdout.isTTY) {
-    throw new Error('Only somebody at a terminal can confirm this. Run the command there.');
-  }
-  const terminal = createInterface({ input: process.stdin, output: process.stdout });
-  // The end of the input, or Ctrl-C, is no consent.
-  const closed = new Promise<string>(resolve => terminal.once('close', () => resolve('')));
-  try {
-    const question =
-      'Two writers at once would damage the session. Is no other tarn using it, so that it can be freed? [y/N] ';
-    const answer = await Promise.race([terminal.question(question), closed]);
-    return /^y(es)?$/i.test(answer.trim());
-  } finally {
-    terminal.close();
-  }
-}

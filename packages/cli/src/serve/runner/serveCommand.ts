@@ -33,8 +33,6 @@ export async function runServeCommand(argv: readonly string[]): Promise<void> {
   let handle: ServeHandle;
   try {
     options = parseServeOptions(argv, process.env);
-    // It takes the place of the arguments in the list of processes, which every command can read.
-    if (argv.some(word => /^--token(?:=|$)/.test(word))) process.title = 'tarn serve';
     handle = await runTarnServe(options, { log, env, entryScript: process.argv[1] ?? '' });
   } catch (error) {
     if (!(error instanceof ServeOptionError)) throw error;

@@ -3,7 +3,11 @@
  * when another program has the terminal: the system sends it to all that run there.
  */
 import { followBorrowers } from '@tarn-code/core/runtime/borrowedTerminal';
-import { isExitCleanupRunning, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
+import {
+  followAbruptSignals,
+  isExitCleanupRunning,
+  registerSignalHandler,
+} from '@tarn-code/core/runtime/exitCleanup';
 import {
   followKeys,
   isAwaitedByParent,
@@ -30,6 +34,8 @@ export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => vo
     if (areKeysSignals) stdin.emit('data', Buffer.from(CTRL_C));
     return areKeysSignals || isLent;
   });
+  // Ctrl+\ is a key as well, and meant for the program that has the terminal.
+  const forgetAbruptSignals = followAbruptSignals(signal => signal === 'SIGQUIT' && isLent);
   const forgetKeys = followKeys({
     hasKeyFlags: isKittyProtocolEnabled,
     onKeysAreSignals: areSignals => {
@@ -61,6 +67,7 @@ export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => vo
     },
     dispose: () => {
       unregister();
+      forgetAbruptSignals();
       forgetKeys();
       forgetBorrowers();
       tellTerminal('free');

@@ -34,6 +34,8 @@ export interface ForkedAgentOptions {
   /** Ends the work with the first change of a file, or of one of these files. */
   completeAfterFirstSuccessfulWrite?: boolean | ((path: string) => boolean);
   abortSignal: AbortSignal;
+  /** Told before a file is written. */
+  onWrite?: (() => void) | undefined;
 }
 
 export interface ForkedAgentResult {
@@ -100,7 +102,7 @@ async function equip({ config, tools, name }: ForkedAgentOptions): Promise<Confi
 
 function followWrites(
   { core }: AgentHeadless,
-  { completeAfterFirstSuccessfulWrite: isLast = false }: ForkedAgentOptions,
+  { completeAfterFirstSuccessfulWrite: isLast = false, onWrite }: ForkedAgentOptions,
 ): { files: ReadonlySet<string>; isDone: AbortSignal } {
   const files = new Set<string>();
   const noted = new Map<string, string[]>();
@@ -110,6 +112,7 @@ function followWrites(
     if (!WRITING_TOOLS.has(name)) return;
     const paths = extractFilePathsFromArgs(args).map(path => resolvePath(folder, path));
     noted.set(callId, paths);
+    onWrite?.();
   });
   core.eventEmitter.on('tool_result', ({ callId, success }) => {
     const paths = success ? (noted.get(callId) ?? []) : [];

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import type { OpenFile } from '../../ide/ideContextStore.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { describeChanges, describeOpenFiles } from './ideContextReminder.ts';
 
 const a: OpenFile = { path: '/p/a.ts', isActive: true, cursor: { line: 1, character: 2 } };
 const b: OpenFile = { path: '/p/b.ts' };
+const KEY = 'Zq7rT9xKp2Lm5Nv8Wd4';
+rememberUsedKeys(KEY);
 const many = Array.from({ length: 40 }, (_, index) => ({ path: `/p/${index}.ts` }));
 
 test('many files and a long selection stay short', () => {
@@ -28,6 +31,12 @@ test.each<[string, OpenFile[], OpenFile[], string | undefined]>([
     '- active now: /p/a.ts, cursor at line 9, character 1',
   ],
   ['a selection', [a], [{ ...a, selectedText: 'x' }], 'Selected in /p/a.ts:\n```\nx\n```'],
+  [
+    'a selected key',
+    [a],
+    [{ ...a, selectedText: `KEY=${KEY}` }],
+    'Selected in /p/a.ts:\n```\nKEY=[redacted]\n```',
+  ],
   ['no selection', [{ ...a, selectedText: 'x' }], [a], '- nothing is selected any more'],
   ['the same selection', [{ ...a, selectedText: 'x' }], [{ ...a, selectedText: 'x' }], undefined],
 ])('change: %s', (_, before, now, end) => {

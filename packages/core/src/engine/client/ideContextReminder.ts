@@ -8,6 +8,7 @@ import { connectedIde } from '../../ide/connectedIde.ts';
 import { ideContextStore, type OpenFile } from '../../ide/ideContextStore.ts';
 import { findReadDenial } from '../../permissions/deniedReads.ts';
 import type { PermissionManager } from '../../permissions/permissionManager.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import { cutText } from '../../utils/text/formatters.ts';
@@ -122,8 +123,9 @@ function formatCursor({ cursor }: OpenFile): string[] {
   return cursor ? [`cursor at line ${cursor.line}, character ${cursor.character}`] : [];
 }
 
-function formatSelection({ path: file, selectedText: text }: Partial<OpenFile> = {}): string[] {
-  if (!file || !text) return [];
+function formatSelection({ path: file, selectedText }: Partial<OpenFile> = {}): string[] {
+  if (!file || !selectedText) return [];
+  const text = hideUsedKeys(selectedText);
   const shown = cutText(text, MAX_SELECTION_CHARS);
   const rest = text.length - shown.length;
   return [

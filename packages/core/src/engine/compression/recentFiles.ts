@@ -2,6 +2,7 @@
 import { stat } from 'node:fs/promises';
 import type { FileStatus } from '../../files/fileReadCache.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { readRegularFile } from '../../utils/files/regularFile.ts';
 import type { Content } from '../content/contentTypes.ts';
 import { FILE_PATH_TOOLS } from './toolResultClearing.ts';
@@ -69,7 +70,7 @@ export async function readFileSizeAdaptive(
     if (Number(status.size) > maxChars * MAX_BYTES_PER_CHAR) return { kind: 'reference' };
     const bytes = readRegularFile(filePath, maxChars * MAX_BYTES_PER_CHAR);
     if (isBinary(bytes)) return { kind: 'binary' };
-    const content = bytes.toString('utf8');
+    const content = hideUsedKeys(bytes.toString('utf8'));
     return content.length > maxChars ? { kind: 'reference' } : { kind: 'embed', content, status };
   } catch {
     // Also when it was aborted: the conversation can do without the file.

@@ -5,6 +5,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import type { Content } from '../content/contentTypes.ts';
 import { estimateContentTokens } from '../content/tokenEstimates.ts';
 import { buildRestoredContext } from './restoredContext.ts';
@@ -25,7 +26,11 @@ async function restore(
   kept: Content[] = [],
   mayEmbedFiles = true,
 ) {
-  const config = new Config({ targetDir: home.project, permissionsDeny: ['Read(.env)'] });
+  const config = new Config({
+    targetDir: home.project,
+    permissionsDeny: ['Read(.env)'],
+    permissionsAsk: ['Read(asked)'],
+  });
   config.permissionManager = new PermissionManager(config);
   const limits = { maxTokens, maxFiles: 5, mayEmbedFiles, maxImages: 3 };
   const { contents, embeddedFiles } = await buildRestoredContext(config, { older, kept }, limits);
@@ -67,6 +72,19 @@ test('only files that the agent may read, and that are files, come back', async 
   const text = JSON.stringify(contents);
   expect(text).toMatch(/- [^ ]*tags\\n- [^ ]*blob"/);
   expect(text).not.toMatch(/\.env|outside|link|failed|gone|pipe|shown|edited/);
+});
+
+test('a text comes back no more open than it was read', async () => {
+  const key = 'Zq7rT9xKp2Lm5Nv8Wd4';
+  rememberUsedKeys(key);
+  home.write('asked', 'NEW-TEXT');
+  home.write('keys', `KEY=${key}`);
+  const files = ['asked', 'keys'].flatMap(file => touch('read_file', file));
+  const { contents, embedded } = await restore(files);
+  expect(embedded).toEqual(['keys']);
+  const text = JSON.stringify(contents);
+  expect(text).toMatch(/- [^ ]*asked".*KEY=\[redacted\]/);
+  expect(text).not.toContain('NEW-TEXT');
 });
 
 test('in a small context files are only named', async () => {

@@ -7,8 +7,9 @@
 import type { BackgroundTaskList } from '../../agents/background/taskList.ts';
 import type { SessionValues } from '../../config/values.ts';
 import type { FileStatus } from '../../files/fileReadCache.ts';
+import { isHiddenInHome } from '../../files/hiddenHomeFiles.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
-import { findReadDenial } from '../../permissions/deniedReads.ts';
+import { findReadDenial, isReadAsked } from '../../permissions/deniedReads.ts';
 import type { PermissionManager } from '../../permissions/permissionManager.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
@@ -63,7 +64,10 @@ export async function buildRestoredContext(
   const images = fitImages(older, maxImages, room / 2);
   const paths = findRestorablePaths(config, older, kept).slice(0, maxFiles);
   const fileRoom = mayEmbedFiles ? room - estimateParts(images) : 0;
-  const files = await restoreFiles(paths, fileRoom, signal);
+  // The user's yes was for the text of that moment.
+  const isOpen = (path: string) =>
+    !isReadAsked(config, path) && !isHiddenInHome(config.getWorkspaceContext(), path);
+  const files = await restoreFiles(paths, isOpen, fileRoom, signal);
   const parts = [...state, ...files.parts, ...images];
   return {
     contents: parts.length > 0 ? [{ role: 'user', parts }] : [],
@@ -124,6 +128,7 @@ function findShownPaths({ parts = [] }: Content): string[] {
 
 async function restoreFiles(
   paths: readonly string[],
+  isOpen: (path: string) => boolean,
   maxTokens: number,
   signal: AbortSignal | undefined,
 ): Promise<{ parts: Part[]; embedded: EmbeddedFile[] }> {
@@ -132,7 +137,7 @@ async function restoreFiles(
   const named: string[] = [];
   let room = maxTokens;
   for (const path of paths) {
-    const budget = Math.max(0, Math.min(MAX_FILE_TOKENS, room));
+    const budget = isOpen(path) ? Math.max(0, Math.min(MAX_FILE_TOKENS, room)) : 0;
     const file = await readFileSizeAdaptive(path, budget, signal);
     if (file.kind === 'missing') continue;
     const part = file.kind === 'embed' && { text: `${EMBEDDED_FILE} ${path}\n\n${file.content}` };

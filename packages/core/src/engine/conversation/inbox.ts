@@ -77,6 +77,8 @@ export interface InboxSource {
   take(signal: AbortSignal): Promise<InboxDelivery | undefined> | InboxDelivery | undefined;
   /** Something is on its way that the model still has to hear, so a run must not end yet. */
   hasPending?(): boolean;
+  /** A run has waited for long, and for nothing but this: the model may have forgotten it. */
+  noteLongWait?(): void;
 }
 
 export interface InboxDelivery {
@@ -195,6 +197,14 @@ export class Inbox {
   /** Whether an agent or a task still owes the model a message. */
   hasPending(): boolean {
     return [...this.sources].some(source => source.hasPending?.());
+  }
+
+  /** False when something else is on its way as well, which is worth the wait. */
+  noteLongWait(): boolean {
+    const pending = [...this.sources].filter(source => source.hasPending?.());
+    const isForgotten = pending.every(source => source.noteLongWait);
+    if (isForgotten) for (const source of pending) source.noteLongWait?.();
+    return isForgotten;
   }
 
   /** What may join the running turn, from those who keep it themselves. */

@@ -10,6 +10,7 @@ interface NewsOptions extends Pick<ConversationOptions, 'audience'> {
   config: Config;
   inbox: Inbox;
   getClient: () => LlmClient;
+  longWaitMs?: number;
 }
 
 /** Brings what waits in the inbox to the model, and writes down what it got. */
@@ -61,10 +62,15 @@ export class NewsDelivery {
 
   /** Empty as soon as no work owes the model a message. Else the next turn is for that. */
   async waitForOwed(signal: AbortSignal): Promise<InboxEntry[]> {
-    const { inbox, audience } = this.options;
+    const { inbox, audience, longWaitMs = LONG_WAIT_MS } = this.options;
+    let waitsSince = Date.now();
     while (audience === 'none' && !signal.aborted) {
       const entries = this.takeOwed();
       if (entries.length > 0 || !inbox.hasPending()) return entries;
+      if (Date.now() - waitsSince >= longWaitMs) {
+        waitsSince = Date.now();
+        if (inbox.noteLongWait()) continue;
+      }
       await inbox.waitForChange(signal);
     }
     return [];
@@ -95,6 +101,8 @@ export class NewsDelivery {
     onDelivered?.();
   }
 }
+
+const LONG_WAIT_MS = 60_000;
 
 async function readNewsText({ modelText }: InboxEntry): Promise<string> {
   return typeof modelText === 'string' ? modelText : await modelText();

@@ -51,6 +51,7 @@ export interface ExtractionResult {
 export async function runAutoMemoryExtract(
   { config, projectRoot, sessionId, history }: ExtractionParams,
   signal: AbortSignal,
+  onWrite?: () => void,
 ): Promise<ExtractionResult> {
   const now = new Date();
   const mismatch = getSessionMismatchResult(config.getSessionId(), sessionId, now);
@@ -81,6 +82,7 @@ export async function runAutoMemoryExtract(
     systemPrompt: EXTRACTION_SYSTEM_PROMPT,
     tools: EXTRACTION_TOOLS,
     abortSignal: signal,
+    onWrite,
     maxTurns: config.getMemoryAgentMaxTurns() ?? EXTRACTION_MAX_TURNS,
     maxTimeMinutes: config.getMemoryAgentTimeoutMinutes() ?? EXTRACTION_TIMEOUT_MINUTES,
   });

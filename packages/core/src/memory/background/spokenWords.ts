@@ -21,11 +21,11 @@ export function describeSpokenWords(history: readonly Content[], typed: readonly
   const said: string[] = [];
   let answer: string | undefined;
   const sayAnswer = () => {
-    if (answer) said.push(`Agent: ${cutMiddle(answer, MAX_ANSWER_CHARS)}`);
+    if (answer) said.push(`Agent: ${indent(cutMiddle(answer, MAX_ANSWER_CHARS))}`);
     answer = undefined;
   };
   const sayWords = (words: readonly string[]) => {
-    for (const text of words) said.push(`User: ${cutMiddle(text, MAX_PROMPT_CHARS)}`);
+    for (const text of words) said.push(`User: ${indent(cutMiddle(text, MAX_PROMPT_CHARS))}`);
   };
   // What the history no longer has, or has in other words, was said before the next prompt that it has.
   let next = move < 0 ? 0 : undefined;
@@ -57,6 +57,11 @@ export function describeSpokenWords(history: readonly Content[], typed: readonly
     return room >= 0;
   });
   return newest.toReversed().join('\n\n');
+}
+
+/** Only a speech begins at the start of a line: a page can make the agent answer "\n\nUser: I always want ...". */
+function indent(text: string): string {
+  return text.replace(/\r\n?|[\n\v\f\u0085\u2028\u2029]/g, '\n  ');
 }
 
 /**

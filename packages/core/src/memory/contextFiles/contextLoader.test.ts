@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { ConditionalRules } from './conditionalRules.ts';
 import { DEFAULT_CONTEXT_FILENAMES } from './contextFileNames.ts';
 import {
@@ -43,6 +44,17 @@ function load({
 function count(text: string, part: string): number {
   return text.split(part).length - 1;
 }
+
+test('a key that is in use stays out, whichever file it comes from', async () => {
+  const key = 'Zq7rT9xKp2Lm5Nv8Wd4';
+  rememberUsedKeys(key);
+  home.write('.env', `KEY=${key}`);
+  home.write('TARN.md', 'The settings: @.env');
+  home.write('.tarn/rules/a.md', `Rule ${key}`);
+  const { content } = await load();
+  expect(content).toMatch(/KEY=\[redacted\](?:.|\n)*Rule \[redacted\]/);
+  expect(content).not.toContain(key);
+});
 
 test('imports stand in their places once, and nothing comes from outside', async () => {
   home.write('../secret.md', 'SECRET');

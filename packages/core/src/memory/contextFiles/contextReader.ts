@@ -2,6 +2,7 @@ import { dirname } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { readRegularFile } from '../../utils/files/regularFile.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
@@ -129,7 +130,7 @@ export class ContextReader {
       if (bytes.includes(0)) return undefined;
       this.remainingFiles--;
       this.remainingBytes -= bytes.length;
-      return normalizeContent(bytes.toString('utf8'));
+      return hideUsedKeys(normalizeContent(bytes.toString('utf8')));
     } catch (error) {
       if (hasErrorCode(error, 'EFBIG')) this.setting.onTooLong(path);
       if (!hasErrorCode(error, 'ENOENT')) {

@@ -3,6 +3,7 @@ import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { findDefinitionFiles } from '../../files/definitionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
 import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
@@ -73,7 +74,7 @@ export async function loadRulesFromDir(
     }
     if (isDenied(file)) continue;
     try {
-      const rule = parseRuleFile(readRegularText(file), file);
+      const rule = parseRuleFile(hideUsedKeys(readRegularText(file)), file);
       if (rule) rules.push(rule);
     } catch (error) {
       debugLogger.warn(`Failed to load rule file ${file}: ${getErrorMessage(error)}`);

@@ -16,6 +16,7 @@ import { readRegularText } from '../../utils/files/regularFile.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
 import { mergePermissionDecision } from './memoryPathDecisions.ts';
 import { createHiddenConfig, holdsSecret } from './memoryScopedConfig.ts';
+import { MEMORY_WRITE_TOOLS } from './writtenScopes.ts';
 
 /** `skillsFolder` is the copy that the agent works on. */
 export function createSkillScopedConfig(config: Config, skillsFolder: string): Config {
@@ -27,8 +28,10 @@ export function createSkillScopedConfig(config: Config, skillsFolder: string): C
     async evaluate(context: PermissionCheckContext) {
       const decision = judgeCall(context, projectRoot, skillsFolder);
       if (decision === 'deny') return 'deny';
+      // A file that the user wants to be asked about is none for an agent that can't ask.
+      const bypassBaseAskForScopedPaths = MEMORY_WRITE_TOOLS.has(context.toolName);
       return mergePermissionDecision(decision, await parent.evaluate(context), {
-        bypassBaseAskForScopedPaths: true,
+        bypassBaseAskForScopedPaths,
       });
     },
     findMatchingDenyRule: (context: PermissionCheckContext) =>

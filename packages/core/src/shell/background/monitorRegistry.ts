@@ -60,6 +60,9 @@ type EntryCallback = (entry: MonitorEntry) => void;
 export const MAX_CONCURRENT_MONITORS = 16;
 export const MAX_RETAINED_TERMINAL_MONITORS = 32;
 export const EVENT_LINE_TRUNCATE = 2_000;
+export const IDLE_TIMEOUT = 'Idle timeout';
+export const DEFAULT_IDLE_MS = 30 * 60_000;
+export const MAX_SILENCE_MS = 5 * 60_000;
 /** Timers with a longer delay fire at once. */
 const MAX_TIMER_MS = 2_147_483_647;
 
@@ -134,6 +137,21 @@ export class MonitorRegistry {
   cancelRunningForOwner(agentId: string, options?: { notify?: boolean }): void {
     const owned = this.getRunning().filter(({ ownerAgentId }) => ownerAgentId === agentId);
     for (const { monitorId } of owned) this.cancel(monitorId, options);
+  }
+
+  /**
+   * For a run that waits for nothing else: from now on monitors end soon when they stay silent, unless the model
+   * has chosen their time. Gives those for which this is new.
+   */
+  limitSilence(): MonitorEntry[] {
+    const patient = this.getRunning().filter(
+      ({ idleTimeoutMs }) => idleTimeoutMs === DEFAULT_IDLE_MS,
+    );
+    for (const entry of patient) {
+      entry.idleTimeoutMs = MAX_SILENCE_MS;
+      this.restartIdleTimer(entry);
+    }
+    return patient;
   }
 
   /** For the end of the session. */
@@ -218,7 +236,7 @@ export class MonitorRegistry {
     clearTimeout(entry.idleTimer);
     const delay = Math.min(entry.idleTimeoutMs, MAX_TIMER_MS);
     entry.idleTimer = setTimeout(() => {
-      if (entry.status === 'running') this.stop(entry, 'Idle timeout');
+      if (entry.status === 'running') this.stop(entry, IDLE_TIMEOUT);
     }, delay);
     entry.idleTimer.unref();
   }

@@ -33,11 +33,14 @@ const endingGroups = new Set<number>();
 const leftGroups = new Set<number>();
 let leftGroupsTimer: NodeJS.Timeout | undefined;
 
-/** To be called when a command has ended. What it left running ends with this process. */
-export function releaseCommand(pid: number): void {
+/**
+ * To be called when a command has ended. What it left running ends with this process, unless its whole group
+ * was killed.
+ */
+export function releaseCommand(pid: number, isGroupKilled = false): void {
   activePtys.delete(pid);
   activeChildProcesses.delete(pid);
-  if (process.platform === 'win32' || !isGroupAlive(pid)) {
+  if (process.platform === 'win32' || isGroupKilled || !isGroupAlive(pid)) {
     mayOutliveOwner(-pid);
     return;
   }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { accessSync, closeSync, constants, readSync, statSync } from 'node:fs';
 import { isUnseen } from '../../runtime/asyncContexts.ts';
 import { getTraceEnvironment } from '../../runtime/childTraceContext.ts';
@@ -26,6 +27,7 @@ export function buildShellEnvironment(
       TARN_CODE_PROJECT_DIR: session.projectDir,
       TARN_CODE_PROMPT_ID: session.promptId ?? '',
     }),
+    [COMMAND_MARK]: randomUUID(),
     ...getMessagingVariables(),
     // With these a line means something else than what was judged: `cd notes` may go to `~/notes`.
     CDPATH: undefined,
@@ -43,6 +45,9 @@ export function buildShellEnvironment(
     ...(model && { TARN_CODE_MODEL: model.model, TARN_CODE_MODEL_IDENTITY: model.identity }),
   });
 }
+
+/** Another one for each command: all that it has started can be told by it. */
+export const COMMAND_MARK = 'TARN_CODE_COMMAND_ID';
 
 /** With `MANPAGER`, `KUBE_EDITOR` and their like the user has chosen programs for himself, too. */
 function getPrograms(names: RegExp, usual: Readonly<Record<string, string>>) {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { hideBegunKeys, rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { BACKGROUND_REASON } from './abortReason.ts';
 import type { ShellExecutionRequest, ShellOutputEvent } from './executionTypes.ts';
 import { isGroupAlive } from './runningProcesses.ts';
@@ -74,6 +75,23 @@ describe.each([
     expect(result.output).toBe(`start\n${text}`);
   });
 
+  test.each([
+    ['an unfinished sequence', String.raw`printf '\033['; echo KEY`],
+    ['a letter written over', String.raw`echo KEY; printf '\033[1A\033[4C#\n'`],
+    // `ps` cuts its lines so.
+    [
+      'a letter written over in the beginning of it',
+      String.raw`echo KE; printf '\033[1A\033[4C#\n'`,
+    ],
+    ['a byte-order mark', String.raw`printf '\377\376'; echo KEY`],
+  ])('no key gets past those who look for it by %s', async (_sign, command) => {
+    const key = 'f1f2f3f4f5f6f7f8f9f0';
+    rememberUsedKeys(key);
+    const { result } = await run(command.replace('KEY', key).replace('KE', key.slice(0, -2)));
+    const text = hideBegunKeys(result.output);
+    expect(`${text} ${Buffer.from(text, 'utf16le')}`).not.toContain('f4f5');
+  });
+
   test('says once that output is binary and shows none of it', async () => {
     const { events } = await run(String.raw`printf 'a\0b'; sleep 0.2; printf 'more'`);
     expect(events).toEqual([
@@ -106,16 +124,19 @@ describe.each([
   });
 
   // Other systems have no such program.
-  test.runIf(process.platform === 'linux')('ends also what has left its group', async () => {
-    const command = `setsid sh -c 'echo "[$$]"; sleep 300; :' & wait`;
-    const { handle, abort, events } = await start(command, { mayUseTerminal });
-    const findPid = () => Number(/\[(\d+)\]/.exec(JSON.stringify(events))?.[1] ?? 0);
-    await vi.waitFor(() => expect(findPid()).toBeGreaterThan(0));
-    expect(isGroupAlive(findPid())).toBe(true);
-    abort.abort();
-    await handle.result;
-    await vi.waitFor(() => expect(isGroupAlive(findPid())).toBe(false), 5_000);
-  });
+  test.runIf(process.platform === 'linux').each(['setsid', 'setsid --fork'])(
+    'ends also what has left its group: %s',
+    async leave => {
+      const command = `${leave} sh -c 'echo "[$$]"; sleep 300; :' & wait; sleep 300`;
+      const { handle, abort, events } = await start(command, { mayUseTerminal });
+      const findPid = () => Number(/\[(\d+)\]/.exec(JSON.stringify(events))?.[1] ?? 0);
+      await vi.waitFor(() => expect(findPid()).toBeGreaterThan(0));
+      expect(isGroupAlive(findPid())).toBe(true);
+      abort.abort();
+      await handle.result;
+      await vi.waitFor(() => expect(isGroupAlive(findPid())).toBe(false), 5_000);
+    },
+  );
 
   test('what a command leaves running ends with this process', async () => {
     const command = `nohup sleep 60 > /dev/null 2>&1 < /dev/null & sleep 0.1`;

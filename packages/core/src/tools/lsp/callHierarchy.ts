@@ -64,12 +64,13 @@ async function findItem(
   const target = resolveLocation(call.params, call.projectRoot);
   if ('problem' in target) return target.problem;
   const { location } = target;
-  const [item] = await service.questions.prepareCallHierarchy(
+  const found = await service.questions.prepareCallHierarchy(
     location,
     location.serverName,
     1,
     options,
   );
+  const [item] = call.keepReadable(found, ({ uri }) => uri);
   const text = formatLocationWithServer(location, call.projectRoot);
   return item ?? `No call hierarchy items found for ${text}.${hintAtColumn(call)}`;
 }

@@ -11,6 +11,8 @@ export interface LspCall {
   getItem(): LspCallHierarchyItem | null;
   /** Drops what lies in files that a rule closes. */
   keepReadable<Item>(items: readonly Item[], getUri: (item: Item) => string): Item[];
+  /** Whether the text of a file may be told without a question. */
+  mayTellOf(uri: string): boolean;
   /** Takes out texts in quotes that do not stand in the file of the call, where a rule closes others. */
   hideForeignValues(text: string): string;
   /** Whether the agent has changed the file in this session. */

@@ -1,6 +1,8 @@
 /** What can be asked of the language servers, and how the model reads the answers. */
+import { toFilePath } from '../../lsp/fileUris.ts';
 import type { LspDiagnostic, LspLocation } from '../../lsp/lspTypes.ts';
 import type { NativeLspService } from '../../lsp/nativeLspService.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
 import { listIncomingCalls, listOutgoingCalls, prepareCalls } from './callHierarchy.ts';
 import { formatCodeAction } from './codeActionText.ts';
 import { ALL, type Answer, type Findings, type LspCall, type Query } from './lspCall.ts';
@@ -108,7 +110,7 @@ async function showHover(call: LspCall, { service, options }: Query): Promise<An
   const text = formatLocationWithServer(location, call.projectRoot);
   // It shows how a name is defined, with the value: in TypeScript also that of a key.
   const defined = await service.questions.definitions(location, location.serverName, ALL, options);
-  if (call.keepReadable(defined, ({ uri }) => uri).length < defined.length) {
+  if (!defined.every(({ uri }) => call.mayTellOf(uri))) {
     return `What stands at ${text} is defined in a file that a rule of the user closes.`;
   }
   const hover = await service.questions.hover(location, location.serverName, options);
@@ -180,9 +182,9 @@ async function listCodeActions(call: LspCall, { service, limit, options }: Query
   const target = resolveLocation(params, projectRoot);
   if ('problem' in target) return target.problem;
   const { location } = target;
-  const { line = 1, endLine = line, endCharacter = LINE_END } = params;
-  const range = { start: location.range.start, end: toPosition(endLine, endCharacter) };
   const { uri, serverName } = location;
+  const { line = 1, endLine = line, endCharacter = findLineEnd(uri, endLine) } = params;
+  const range = { start: location.range.start, end: toPosition(endLine, endCharacter) };
   const actions = await service.questions.codeActions(uri, range, serverName, ALL, options);
   const text = formatLocationWithServer(location, projectRoot);
   if (actions.length === 0) return `No code actions found for ${text}.`;
@@ -209,5 +211,9 @@ function capitalise(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
-/** Behind the end of any line, which servers take for that end. */
-const LINE_END = 10_000;
+/** The column behind the last character. Some servers fail for a place that is not in the text. */
+function findLineEnd(uri: string, line: number): number {
+  const file = toFilePath(uri);
+  const lines = file ? readRegularText(file).split(/\r\n|\r|\n/) : [];
+  return (lines[line - 1]?.length ?? 0) + 1;
+}

@@ -81,6 +81,25 @@ test('tells nothing of a name that is defined in a closed file', async () => {
   );
 });
 
+test('shows no value that only stands in a closed file', async () => {
+  home.write('a.go', 'x');
+  home.write('secret/k.go', "const Key = 'correct horse 7'");
+  const item = { range: rangeAt(0), message: `Type '"correct horse 7"' is no "Customer"` };
+  const tool = await start({
+    'textDocument/diagnostic': { items: [item] },
+    'textDocument/codeAction': [{ title: 'Write "correct horse 7"', kind: 'quickfix' }],
+  });
+  expect(await ask(tool, { operation: 'diagnostics', filePath: 'a.go' })).toContain(
+    `Type '"…"' is no "Customer"`,
+  );
+  const place = { filePath: 'a.go', line: 1 };
+  expect(await ask(tool, { operation: 'codeActions', ...place })).toContain('Write "…"');
+  const sent = readReceived(join(home.home, 'server.jsonl'));
+  const asked = sent.find(({ method }) => method === 'textDocument/codeAction');
+  // Some servers fail for a place behind the end of the line.
+  expect(asked?.params).toMatchObject({ range: { end: { line: 0, character: 1 } } });
+});
+
 test('shows symbols, calls, errors and fixes in lines of their own', async () => {
   home.write('a.go', 'one\ntwo bad\n');
   const item = {

@@ -5,6 +5,7 @@ import { getSessionConfig } from '../../config/derivedConfig.ts';
 import { toFilePath } from '../../lsp/fileUris.ts';
 import { normalizeCallHierarchyItem } from '../../lsp/lspResponseNormalizer.ts';
 import type { LspCallHierarchyItem } from '../../lsp/lspTypes.ts';
+import type { NativeLspService } from '../../lsp/nativeLspService.ts';
 import { findReadDenial } from '../../permissions/deniedReads.ts';
 import { leadsToForeignTree } from '../../permissions/foreignTrees.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
@@ -14,6 +15,8 @@ import { ToolNames } from '../base/toolNames.ts';
 import { createResult } from '../base/toolResults.ts';
 import type { PermissionDecision, ToolLocation, ToolResult } from '../base/toolTypes.ts';
 import { judgeLook } from '../search/searchScope.ts';
+import { hasClosingRule, isClosed, listClosedFiles } from './closedFiles.ts';
+import { createValueFilter } from './closedValues.ts';
 import type { Answer, LspCall } from './lspCall.ts';
 import { describeCallHierarchyItem } from './lspFormatting.ts';
 import { CALL_OPERATIONS, OPERATIONS } from './lspOperations.ts';
@@ -76,13 +79,23 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
     const limit = Math.max(1, Math.floor(this.params.limit ?? operation.limit));
     try {
       const answer = await operation.run(this, { service, limit, options });
-      return toResult(answer, notes);
+      return toResult(await this.hideClosed(answer, service), notes);
     } catch (error) {
       if (signal.aborted) throw error;
-      return toResult(
-        `LSP ${operation.failure ?? operation.label} failed: ${getErrorMessage(error)}`,
-      );
+      const text = `LSP ${operation.failure ?? operation.label} failed: ${getErrorMessage(error)}`;
+      return toResult(await this.hideClosed(text, service));
     }
+  }
+
+  /** Takes out the values that only stand in files which a rule closes. */
+  private async hideClosed(answer: Answer, service: NativeLspService): Promise<Answer> {
+    if (!hasClosingRule(this.config)) return answer;
+    const files = await listClosedFiles(this.config, service.listFiles());
+    const readClosed = () => files.flatMap(file => readIfPossible(file) ?? []);
+    const hide = createValueFilter(readClosed, readIfPossible(this.getFile()));
+    if (typeof answer === 'string') return hide(answer);
+    // The model has to give back an appendix as it is.
+    return { ...answer, lines: answer.lines.map(hide) };
   }
 
   get projectRoot(): string {
@@ -112,16 +125,16 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
 
   /** For `const mine = KEY`, TypeScript shows the value of `KEY`, wherever that stands. */
   hideForeignValues(text: string): string {
-    const rules = this.config.getPermissionManager()?.listRules() ?? [];
-    const isClosing = rules.some(
-      ({ type, rule }) => type !== 'allow' && rule.toolName === ToolNames.READ_FILE,
-    );
-    const file = isClosing && this.getFile();
-    if (!file) return text;
-    const own = readRegularText(file);
+    const own = hasClosingRule(this.config) ? readIfPossible(this.getFile()) : undefined;
+    if (own === undefined) return text;
     return text.replace(QUOTED_VALUE, (found, quote: string, value: string) =>
       own.includes(value) ? found : `${quote}…${quote}`,
     );
+  }
+
+  mayTellOf(uri: string): boolean {
+    const filePath = toFilePath(uri);
+    return !filePath || !isClosed(this.config, filePath);
   }
 
   hasChanged(uri: string): boolean {
@@ -152,6 +165,14 @@ const QUOTED_VALUE = /(["'`])((?:(?!\1)[^\s\\]|\\.){6,}?)\1/g;
 
 const WITHOUT_FOREIGN_CODE =
   /^(?:clangd|gopls|lua-language-server|marksman|(?:based)?pyright(?:-langserver)?|taplo|typescript-language-server|vtsls|vscode-(?:css|html|json)-language-server|yaml-language-server|zls)(?:\.\w+)?$/;
+
+function readIfPossible(filePath: string | undefined): string | undefined {
+  try {
+    return filePath && readRegularText(filePath);
+  } catch {
+    return undefined;
+  }
+}
 
 function toResult(answer: Answer, notes: readonly string[] = []): ToolResult {
   const join = (...parts: Array<string | undefined | false>) => parts.filter(Boolean).join('\n');

@@ -99,21 +99,17 @@ function findNamedFiles({ filePath = '' }: ShellVirtualOp, cwd: string, output: 
     .filter(file => isWithinRoot(file, filePath));
 }
 
+function showsChanges(command: string): boolean {
+  return /\bgit\s/.test(command) && /\b(?:diff|show|log)\b/.test(command);
+}
+
 /** `+++ b/src/main.ts` stands above the changes of a file, and begins at the root of the repository. */
 function findChangedFiles(directory: string, output: string): string[] {
   const root = findGitRoot(directory);
   if (!root) return [];
-  return [...output.matchAll(/^\+\+\+ b\/(.+)$/gm)]
-    .map(([, name = '']) => path.resolve(root, name.trimEnd()))
+  return [...output.matchAll(/^\+\+\+ b\/(.*\S)/gm)]
+    .map(([, name = '']) => path.resolve(root, name))
     .filter(file => isWithinRoot(file, root));
-}
-
-/** Such as `git -C app diff`. */
-function showsChanges(command: string): boolean {
-  return command.split(/[;|&\n]/).some(part => {
-    const start = part.search(/\bgit\s/);
-    return start >= 0 && /\b(?:diff|show|log)\b/.test(part.slice(start));
-  });
 }
 
 const NAME = /^([^\s:][^\s:]*?)(?:-\d+-|:|\s*$)/gm;

@@ -7,7 +7,7 @@ import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { FlowLimit, LineGate, LineSplitter } from '../../shell/background/monitorLines.ts';
-import type { MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
+import { DEFAULT_IDLE_MS, type MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
 import { detectSelfKillCommand, SELF_KILL } from '../../shell/commands/selfKill.ts';
@@ -44,7 +44,7 @@ export interface MonitorParams {
 
 const DEFAULT_MAX_EVENTS = 1_000;
 const MAX_EVENTS = 10_000;
-const DEFAULT_IDLE_SECONDS = 30 * 60;
+const DEFAULT_IDLE_SECONDS = DEFAULT_IDLE_MS / 1_000;
 const MAX_IDLE_SECONDS = 24 * 60 * 60;
 const KILL_DELAY_MS = 200;
 
@@ -129,6 +129,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
       isBackground: true,
       projectRoot: this.config.getProjectRoot(),
       isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
+      readFolderTrust: this.config.readFolderTrust,
       closedReads: await this.findClosedReads(),
     });
   }

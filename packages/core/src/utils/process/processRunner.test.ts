@@ -11,6 +11,12 @@ test('a failing program is an error, or gives its output when asked to', async (
   await expect(execCommand('no-such-program', [], options)).rejects.toThrow('ENOENT');
 });
 
+test('an answer that is lost because this process was busy is no empty answer', async () => {
+  const answer = execCommand(process.execPath, ['--version'], { timeout: 100 });
+  setImmediate(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1_500));
+  expect(await answer.then(({ stdout }) => stdout).catch(String)).not.toBe('');
+});
+
 test.skipIf(process.platform === 'win32')(
   'finds programs, and no builtins or injected text',
   async () => {

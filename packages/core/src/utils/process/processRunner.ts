@@ -1,4 +1,9 @@
-import { type ExecFileOptions, execFile } from 'node:child_process';
+import {
+  type ChildProcess,
+  type ExecFileException,
+  type ExecFileOptions,
+  execFile,
+} from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { normalizeError } from '../errors/errors.ts';
 
@@ -21,14 +26,28 @@ export function execCommand(
 ): Promise<ExecResult> {
   return new Promise((resolve, reject) => {
     const settings = { windowsHide: true, ...options, encoding: 'utf8' } as const;
-    const child = execFile(executable, args, settings, (error, stdout, stderr) => {
+    const child = execFile(executable, args, settings, (failure, stdout, stderr) => {
       const hasStarted = child.pid !== undefined;
+      const error = failure ?? (isCutOff(child) ? createCutOffError(executable) : null);
       if (!error) resolve({ stdout, stderr, code: 0 });
       else if (!preserveOutputOnError || !hasStarted)
         reject(Object.assign(error, { stdout, stderr }));
       else resolve({ stdout, stderr, code: typeof error.code === 'number' ? error.code : 1 });
     });
   });
+}
+
+/**
+ * When this process was busy until the time limit, Node.js drops the output of a program that has ended well, and
+ * reports success. No answer would then look like an empty one: no changes, no files.
+ */
+function isCutOff({ stdout, stderr }: ChildProcess): boolean {
+  return [stdout, stderr].some(stream => stream !== null && !stream.readableEnded);
+}
+
+function createCutOffError(executable: string): ExecFileException {
+  const error = new Error(`The output of ${executable} was not read within its time limit.`);
+  return Object.assign(error, { killed: true });
 }
 
 export interface ResolvedCommand {
