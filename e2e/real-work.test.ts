@@ -146,6 +146,33 @@ test('a model with a small window mends a fault in a long file', async () => {
   expect(Math.max(...tokens)).toBeLessThan(contextWindowSize - 1_000);
 });
 
+test('a careless model gets what it means at once, and most of a window of 16,384 tokens', async () => {
+  const contextWindowSize = 16_384;
+  home.write(join(home.tarnHome, 'settings.json'), {
+    model: { generationConfig: { contextWindowSize } },
+  });
+  home.write('gulls.txt', 'three gulls\n');
+  server.addSteps(
+    {
+      toolCalls: [
+        call('Read', { path: 'gulls.txt' }),
+        call('functions.bash', { cmd: 'echo r$((1))n' }),
+      ],
+    },
+    { text: '```\n{"tool": "grep", "args": {"query": "three", "file": "gulls.txt"}}\n```' },
+    { text: 'Three.' },
+  );
+  const { stdout } = await runTarn(['--yolo', '-p', 'count'], { home, env: server.env });
+  expect(stdout).toContain('Three.\n');
+  const [first, second, last] = server.requests;
+  expect(first!.bodyText.length / 4).toBeLessThan(contextWindowSize / 3);
+  const results = JSON.stringify(second!.body.messages?.slice(-2));
+  expect(results).toMatch(/three gulls.*r1n/);
+  expect(last!.lastMessage).toContain('1: three gulls');
+  // What it reads of itself teaches it the names.
+  expect(second!.bodyText).not.toContain('functions.bash');
+});
+
 function findFreePort(): Promise<number> {
   return new Promise(resolve => {
     const probe = createServer().listen(0, '127.0.0.1', () => {
