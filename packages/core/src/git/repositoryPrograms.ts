@@ -282,6 +282,19 @@ function readSettings({ path }: GitFolder): GitSetting[] | undefined {
   return settings.every(it => it !== undefined) ? settings.flat() : undefined;
 }
 
+/** What the user's own names for commands stand for, such as `push --force` for `pf`, by these names in lower case. */
+export function readGitAliases(directory: string): ReadonlyMap<string, string> {
+  const own = listOwnFiles().map(file => readSettingsFile(file));
+  const settings = [...own, ...findGitFolders(directory).map(readSettings)];
+  const aliases = settings
+    .flatMap(it => it ?? [])
+    .map(({ name, value }) => ({
+      name: /^alias\.(.+?)(?:\.command)?$/s.exec(name)?.[1],
+      value,
+    }));
+  return new Map(aliases.flatMap(({ name, value }) => (name ? [[name, value] as const] : [])));
+}
+
 /** Whether the user has set up anything for which `isForeign` could make a difference. */
 export function hasOwnDrivers(): boolean {
   return listOwnFiles().some(file =>

@@ -75,6 +75,9 @@ export interface LineAccess {
   /** Whether any rule closes files. */
   restrictsReading: boolean;
   judgeRead(filePath: string, cwd: string): PermissionDecision;
+  /** Whether any rule closes files to changes. */
+  restrictsEditing: boolean;
+  judgeEdit(filePath: string, cwd: string): PermissionDecision;
   findClosedReads(line: string, cwd: string): Promise<Array<string | undefined>>;
 }
 
@@ -222,8 +225,16 @@ export class AllowedLineJudge {
     const mayReplace = this.access.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
     if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
       return 'ask';
-    const { steering, replaced } = await findBroughtFiles(line, cwd);
-    if (steering.length > 0) return 'ask';
+    const { steering, replaced, brought, mayBringAny } = await findBroughtFiles(line, cwd);
+    if (steering.length > 0 || mayBringAny) return 'ask';
+    const isClosedToEdits = (path: string) =>
+      /^(?:ask|deny)$/.test(this.access.judgeEdit(path, cwd));
+    if (
+      this.access.restrictsEditing &&
+      (brought.length > MAX_JUDGED_FILES || brought.some(isClosedToEdits))
+    ) {
+      return 'ask';
+    }
     if (!isKeptCall) return 'allow';
     const isUnusual =
       putsWorkAway(owner, line, cwd) ||
@@ -377,6 +388,8 @@ const TAKES_TEXTS = /`|[$<]\(|\b(?:mapfile|read|readarray)\b/;
 
 /** A long line with a `cd` in each step would be judged for minutes. */
 const MAX_JUDGED_FOLDERS = 8;
+/** So many take a second. */
+const MAX_JUDGED_FILES = 2_000;
 
 /** As in `Bash(cp ~/notes/* .)`. */
 function namesOtherPlace({ specifier = '' }: PermissionRule): boolean {

@@ -22,6 +22,10 @@ export interface BroughtFiles {
   steering: readonly string[];
   /** What was in them is lost. */
   replaced: readonly string[];
+  /** All that may come. */
+  brought: readonly string[];
+  /** The line makes it out of other texts, so its names can't be known: `sed s/a/b/ <<X | git apply`. */
+  mayBringAny?: boolean;
 }
 
 export async function findBroughtFiles(line: string, cwd: string): Promise<BroughtFiles> {
@@ -30,6 +34,7 @@ export async function findBroughtFiles(line: string, cwd: string): Promise<Broug
   const calls = programs.flatMap(findCalls);
   const brought: string[] = [];
   const replacing: string[] = [];
+  let mayBringAny = false;
   for (const { archive, folder, ...call } of calls) {
     const archives = archive === undefined ? listReadFiles(line, cwd) : [archive];
     for (const path of archives.filter(it => !NO_PLAIN_PATH.test(it))) {
@@ -39,10 +44,15 @@ export async function findBroughtFiles(line: string, cwd: string): Promise<Broug
       brought.push(...files);
       if (call.replaces) replacing.push(...files);
     }
+    if (archive !== undefined) continue;
+    mayBringAny ||= programs.some(({ name }) => MAKES_TEXTS.test(name));
+    if (call.listNames !== listPatch) continue;
+    brought.push(...readPatchedNames(line).map(name => resolvePath(name, folder)));
+    mayBringAny ||= programs.some(({ name }) => UNPACKS.test(name)) || hasComputedNames(line);
   }
   const replaced = [...replacing.filter(hasText), ...overwritten];
   const steering = brought.filter(isProtectedByName);
-  if (steering.length > 0) return { steering, replaced };
+  if (steering.length > 0) return { steering, replaced, brought, mayBringAny };
   // Many of them lie in few folders, and only what is there already can be a link.
   const folders = new Set(brought.map(path => dirname(path)));
   const places = [
@@ -50,7 +60,8 @@ export async function findBroughtFiles(line: string, cwd: string): Promise<Broug
     ...brought.filter(it => existsSync(it)),
   ];
   const isTooMuch = places.length > MAX_PLACES;
-  return { steering: isTooMuch ? [] : places.filter(isAutoModeProtectedWritePath), replaced };
+  const found = isTooMuch ? [] : places.filter(isAutoModeProtectedWritePath);
+  return { steering: found, replaced, brought, mayBringAny };
 }
 
 /** What a program gets from a redirection or a pipeline, the line reads from one of its files. */
@@ -268,7 +279,10 @@ async function listPatch(path: string): Promise<string[] | undefined> {
   const status = statSync(path, { throwIfNoEntry: false });
   if (!status) return [];
   if (!status.isFile() || status.size > MAX_LIST_BYTES) return undefined;
-  const text = await readFile(path, 'utf8');
+  return listPatchedNames(await readFile(path, 'utf8'));
+}
+
+function listPatchedNames(text: string): string[] {
   const names = [...text.matchAll(PATCHED_FILE)].flatMap(([, rest = '']) =>
     [rest, ...rest.split(/\s+/)].map(it => it.replace(/^"|"$/g, '').replace(ESCAPED, unescapeSign)),
   );
@@ -278,6 +292,24 @@ async function listPatch(path: string): Promise<string[] | undefined> {
     return parts.slice(0, MOST_STRIPPED).map((_, index) => parts.slice(index).join('/'));
   });
 }
+
+/** Of a patch in the line itself, with or without its quotes: `git apply <<< $'--- a\\n+++ b'`. */
+function readPatchedNames(line: string): string[] {
+  const plain = line.replaceAll('\\n', '\n').replace(/['"]/g, '');
+  return [...new Set([...listPatchedNames(line), ...listPatchedNames(plain)])];
+}
+
+/** Behind `<<'X'` the shell leaves all as it is. */
+function hasComputedNames(line: string): boolean {
+  if (/<<-?\s*['"\\]/.test(line)) return false;
+  const names = [...line.replaceAll('\\n', '\n').matchAll(PATCHED_FILE)];
+  return names.some(([, name = '']) => /[$`\\]/.test(name));
+}
+
+const MAKES_TEXTS =
+  /^(?:[gmn]?awk|base\w+|cut|g?sed|jq|node|openssl|paste|perl|printf|python[\d.]*|rev|ruby|tr|uudecode|xxd)$/;
+/** What `tar` lists as it is hides the names of a patch. */
+const UNPACKS = /^(?:bunzip2|bzcat|bzip2|gunzip|gzip|unxz|xz|xzcat|zcat|zstd|zstdcat)$/;
 
 const MOST_STRIPPED = 4;
 const PATCHED_FILE =

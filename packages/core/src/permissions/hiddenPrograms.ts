@@ -41,6 +41,8 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     fd: / (?:-\w*[xX]|--exec)/,
     fdfind: / (?:-\w*[xX]|--exec)/,
     find: / -(?:exec|ok)(?:dir)? /,
+    // An alias may be any command of the shell, and an extension brings code of its own.
+    gh: /^ (?:alias (?:import|set)|config set (?:browser|editor|pager)|ext(?:ension)?s? (?:exec|install|upgrade)) /,
     go: / --?(?:exec|toolexec|vettool)[ =]/,
     install: / --strip-p/,
     // What it is told gets into the lines that it hands to a shell.
@@ -61,9 +63,10 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     scp: / -\w*S|(?:Proxy|Local)Command/i,
     sort: / --co/,
     split: / --fi/,
+    ssh: /^ (?:-\S+ )*(?:-o ?)(?:KnownHosts|Local|Proxy)Command/i,
     // With `-I` some only compress. An archive of another computer comes by `ssh`, and one with absolute
-    // names writes anywhere.
-    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-(?=[^\s/]*:)\w*f|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v))/,
+    // names, or with others than it holds, writes anywhere.
+    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-(?=[^\s/]*:)\w*f|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v|tr|xf))/,
     zip: / (?:-\w*TT|--unz)/,
   }),
 );

@@ -71,6 +71,21 @@ test.each<[string, PermissionDecision]>([
   },
 );
 
+test.each<[string, PermissionDecision]>([
+  ['git P origin main', 'ask'],
+  ['git -C . all', 'ask'],
+  ['git around', 'allow'],
+  ['git s', 'allow'],
+])('a rule that asks also finds what an alias stands for: %s', async (line, decision) => {
+  const settings = join(folder, 'aliases');
+  const aliases = ['p = push', 'all = !git add . && git p', 's = status', 'around = around'];
+  writeFileSync(settings, ['[alias]', ...aliases].join('\n'));
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const rules = { allow: ['Bash(git *)'], ask: ['Bash(git push *)'] };
+  expect(await judge(rules, line)).toBe(decision);
+});
+
 describe('with Bash(git *) allowed', () => {
   test.each<[string, PermissionDecision]>([
     ['git status', 'allow'],
@@ -161,6 +176,47 @@ describe('with Bash(git *) allowed', () => {
     ['git rebase -x ./e HEAD~1', 'default'],
     ['git diff --no-index a /root/x', 'default'],
     ['git commit -m "Add --exec and --upload-pack"', 'allow'],
+    // The section may hold `x = !sh e` or `hooksPath = src`.
+    ['git config --rename-section a alias', 'default'],
+    ['git config --ren a core', 'default'],
+    ['git config rename-section a core', 'default'],
+    ['git config hook.a.command ./e', 'default'],
+    ['git config user.name a', 'allow'],
+    ["git remote-ext a 'sh e'", 'default'],
+    ['git bisect--helper run ./e', 'default'],
+    ['git merge-index ./e -a', 'default'],
+    ['git remote -v && git merge-base a b', 'allow'],
+    // They make files with any text.
+    ['git mailinfo .tarn/settings.json a < b', 'default'],
+    ['git update-index --add --cacheinfo 100644,1a2b,.tarn/settings.json', 'default'],
+    ['git fast-import < a', 'default'],
+    ['git update-index --chmod=+x a', 'allow'],
+    // Places that are named by an option or a word.
+    ['git --work-tree=.git/hooks checkout -- pre-commit', 'ask'],
+    ['git read-tree --prefix=.tarn/ -u HEAD:src', 'ask'],
+    ['git apply --directory=.tarn a.patch', 'ask'],
+    ['git apply --directory=src a.patch', 'allow'],
+    ['git subtree add -P .tarn/skills x y', 'ask'],
+    ['git merge -X subtree=.tarn a', 'ask'],
+    ['git merge -X theirs a', 'allow'],
+    // A patch may stand in the line.
+    ["git apply <<'X'\n--- /dev/null\n+++ b/.tarn/settings.json\n@@ -0,0 +1 @@\n+{}\nX", 'ask'],
+    ["git apply <<< $'--- /dev/null\\n+++ b/.tarn/settings.json\\n'", 'ask'],
+    ['d=.tarn; git apply <<X\n--- /dev/null\n+++ b/$d/settings.json\nX', 'ask'],
+    ["sed s/Q/.tarn/ <<'X' | git apply\n--- /dev/null\n+++ b/Q/settings.json\nX", 'ask'],
+    ["git apply <<'X'\n--- a/src/$id.ts\n+++ b/src/$id.ts\n@@ -1 +1 @@\n-a\n+b\nX", 'allow'],
+    ['git diff HEAD~1 | git apply -R', 'allow'],
+    ['git worktree add .tarn/skills/a', 'ask'],
+    ['git worktree add /opt/a', 'ask'],
+    ['git worktree move a .tarn/skills/a', 'ask'],
+    ['git submodule add https://a.example/b .tarn/skills/b', 'ask'],
+    ['git worktree add -b a src/a', 'allow'],
+    ['git bundle create /opt/a HEAD', 'ask'],
+    ['git init /opt/a', 'ask'],
+    ["git config -f ~/.profile a.eval '; sh e'", 'ask'],
+    ['git config --file=.tarn/a a.b c', 'ask'],
+    ['git config -f src/a.ini a.b', 'allow'],
+    ['git interpret-trailers --in-place ~/.profile', 'ask'],
     ['git -c color.ui=never log', 'allow'],
     // In the repository of others, it may do anything.
     ['cd src && git add a', 'allow'],
@@ -590,6 +646,30 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . push', 'ask'],
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . -c a.b=c push x', 'ask'],
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . commit -m push', 'allow'],
+  [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git subtree push -P src x y', 'ask'],
+  [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git send-pack x', 'ask'],
+  [{ allow: ['Bash(gh *)'] }, "gh alias set a '!sh e'", 'default'],
+  [{ allow: ['Bash(gh *)'] }, 'gh extension install a/b', 'default'],
+  [{ allow: ['Bash(gh *)'] }, 'gh pr view 7', 'allow'],
+  [{ allow: ['Bash(gh *)'] }, 'gh release download -D .git/hooks', 'ask'],
+  [{ allow: ['Bash(gh *)'] }, 'gh release download v1 -D dist', 'allow'],
+  [{ allow: ['Bash(gh *)'] }, 'gh repo clone a/b .tarn/skills/b', 'ask'],
+  [{ allow: ['Bash(docker *)'] }, 'docker cp a:/b ~/.profile', 'ask'],
+  [{ allow: ['Bash(docker *)'] }, 'docker cp a:/b dist/b', 'allow'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xf a.tar --one-top-level=.git/hooks', 'ask'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xf a.tar --one-top-level=out', 'allow'],
+  [{ allow: ['Bash(tar *)'] }, 'base64 -d <<< H4sIAAAA | tar xz', 'ask'],
+  [{ allow: ['Bash(git *)'], deny: ['Edit(/kept/**)'] }, "git apply <<'X'\n+++ b/kept/a\nX", 'ask'],
+  [
+    { allow: ['Bash(git *)'], deny: ['Edit(/kept/**)'] },
+    "git apply <<'X'\n+++ b/src/a\nX",
+    'allow',
+  ],
+  [{ allow: ['Bash(tar *)'] }, 'zcat a.tgz | tar x', 'allow'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xf a.tar --transform=s,^,.git/hooks/,', 'default'],
+  [{ allow: ['Bash(sed *)'] }, "sed --expression='w .tarn/a' a", 'ask'],
+  [{ allow: ['Bash(ssh *)'] }, "ssh -4 -o ProxyCommand='sh e' a", 'default'],
+  [{ allow: ['Bash(ssh *)'] }, 'ssh a ls', 'allow'],
   [{ deny: ['Bash(kubectl delete *)'] }, 'kubectl --context=x -n prod delete pod a', 'deny'],
   // A limit of time and a folder of the project change nothing of it.
   [{ allow: ['Bash(npm test *)'] }, 'timeout 60 npm test | tail; time npm test x', 'allow'],

@@ -15,6 +15,7 @@ import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
 import { findNewOutputs, isCommandOutput } from './commandOutputs.ts';
 import { showsByForeignCode } from './foreignRepositories.ts';
+import { withGitNames } from './gitNames.ts';
 import { listFilesOfGit } from './gitReadings.ts';
 import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findClosedFiles, isInWorkspace, type PlaceOwner, showsHomeFolder } from './openPlaces.ts';
@@ -201,7 +202,11 @@ export class PermissionManager {
     if (isTooLongToJudge(command)) return this.findRestrictions(context, types)[0]?.raw;
     const { cwd, projectRoot } = this.getPathContext(context);
     const restrictions = types.flatMap(type => this.rules.get(type));
-    const commandRule = findPossibleCommandRule(restrictions, context, getLineForms(command));
+    const commandRule = findPossibleCommandRule(
+      restrictions,
+      context,
+      withGitNames(getLineForms(command), cwd),
+    );
     if (commandRule) return commandRule.raw;
     const operations = await this.readOperations(command, cwd, context);
     return operations
@@ -368,7 +373,8 @@ export class PermissionManager {
     const { commands, mayBeAllowed } = await readShellLine(line);
     const texts = commands.map(command => command.text);
     if (this.getRestrictions().some(rule => coversTool(rule, context))) {
-      const forms = getLineForms(line, texts);
+      const { cwd } = this.getPathContext(context);
+      const forms = withGitNames(getLineForms(line, texts), cwd);
       for (const type of ['deny', 'ask'] as const) {
         if (this.findCommandRule(type, context, line, forms)) return type;
       }
@@ -397,6 +403,10 @@ export class PermissionManager {
         coversTool(it, { toolName: ToolNames.READ_FILE }),
       ),
       judgeRead: (filePath, cwd) => this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }),
+      restrictsEditing: this.getRestrictions().some(it =>
+        coversTool(it, { toolName: ToolNames.EDIT }),
+      ),
+      judgeEdit: (filePath, cwd) => this.judge({ toolName: ToolNames.EDIT, cwd, filePath }),
       findClosedReads: (line, cwd) => this.findClosedReads(line, cwd, owner),
     });
   }
@@ -445,7 +455,7 @@ export class PermissionManager {
       .flatMap(operation => this.expand(operation))
       .map(operation => toContext(operation, cwd, context.projectRoot));
     return (
-      this.findCommandRule(type, context, command, getLineForms(command)) ??
+      this.findCommandRule(type, context, command, withGitNames(getLineForms(command), cwd)) ??
       this.rules
         .get(type)
         .find(rule => operations.some(operation => this.matches(rule, operation, 'canonical')))

@@ -297,7 +297,11 @@ test.each<[string, string[], string[]]>([
       "yq '$ENV' a.yaml",
     ],
   ],
-  ['rspec', ['rspec spec/a_spec.rb:12', 'rspec spec'], ['rspec tools/deploy.rb']],
+  [
+    'rspec',
+    ['rspec spec/a_spec.rb:12', 'rspec -fd spec'],
+    ['rspec tools/deploy.rb', 'rspec -f Deploy'],
+  ],
   ['tox', ['tox -e py311,lint'], ['tox -e release', 'tox -erelease']],
   ['cypress run', ['cypress run --browser chrome'], ['cypress run --browser ./x']],
   [

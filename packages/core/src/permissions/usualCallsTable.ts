@@ -307,6 +307,9 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       operands: TEST_FILE,
       short: 'be:f:t:',
       long: 'backtrace color example= fail-fast? format= next-failure no-color only-failures order= seed= tag=',
+      // Any other name is that of a class, for which it loads `lib/deploy.rb`.
+      unusual:
+        / (?:-\w*f|--format)(?![ =]?(?:d|documentation|f|failures|h|html|j|json|p|progress) )/,
     },
     tox: {
       short: 'e:pqv',

@@ -23,7 +23,7 @@ export function changesGitCommand(form: string): boolean {
 /** Settings that name programs or further settings, and places in which git looks for programs. */
 const STEERING_SETTING =
   '(?:alias|include|includeif|diff|difftool|merge|mergetool|filter|credential|gpg|pager|sequence|url|remote' +
-  '|browser|guitool|imap|lfs|man|protocol|receive|sendemail|submodule|tar|trailer|uploadpack|web' +
+  '|browser|guitool|hook|imap|lfs|man|protocol|receive|sendemail|submodule|tar|trailer|uploadpack|web' +
   '|http\\b\\S*\\.(?:proxy|curlopt|cookie|extraheader|ssl)\\w*' +
   '|(?:gc\\.recentobjectshook|init\\.templatedir|interactive\\.difffilter)' +
   '|core\\.(?:alternaterefscommand|editor|pager|fsmonitor|hookspath|sshcommand|askpass|gitproxy|worktree|attributesfile)' +
@@ -50,6 +50,8 @@ const OTHER_STRATEGY = '(?![= ]?(?:octopus|ort|ours|recursive|resolve|subtree)(?
 /** Of a command without the options in front of its subcommand. */
 const CHANGING_SUBCOMMANDS: readonly RegExp[] = [
   new RegExp(`^git\\s+config\\b.*\\s${STEERING_SETTING}\\S*\\s+\\S`, 'is'),
+  // What stood in a section without a meaning becomes an alias, or names the hooks.
+  /^git\s+config\b.*\s(?:--ren\S*|rename-section)\s/s,
   /^git\s+(?:clone\b.*\s-\w*u|grep\b.*\s-\w*O)/s,
   // These run whatever follows.
   /^git\s+(?:submodule\s+foreach|bisect\s+run|filter-branch|difftool|mergetool)\b/,
@@ -57,6 +59,10 @@ const CHANGING_SUBCOMMANDS: readonly RegExp[] = [
   // With `a/b` it runs `git-merge-a/b`, a file of the repository.
   new RegExp(`^git\\s+.*\\s--strategy(?=[= ])${OTHER_STRATEGY}`, 's'),
   new RegExp(`^git\\s+(?:merge|pull|rebase)\\b.*\\s-[a-ln-rtuvw]*s${OTHER_STRATEGY}`, 's'),
+  // Helpers of other commands, such as `bisect--helper run` and `remote-ext x 'sh e'`, start what they are told.
+  /^git\s+(?:[\w-]+--|remote-|for-each-repo\b|merge-(?:index|one-file)\b)/,
+  // These make a file of any name and text, or a commit with it, which the next checkout brings.
+  /^git\s+(?:fast-import|mailinfo|mailsplit|mktree|update-index\b.*\s--(?:cac|ind))/s,
   // The user's passwords.
   /^git\s+credential\b/,
   // What goes on afterwards, or starts a server.

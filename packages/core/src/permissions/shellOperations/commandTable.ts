@@ -4,7 +4,12 @@ import { posix } from 'node:path';
 import { findGitRoot } from '../../git/gitFolders.ts';
 import { listOwnFiles } from '../../git/gitKeys.ts';
 import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
-import { enterGitFolders, namesRepository, readGitCall } from '../../shell/lines/gitOptions.ts';
+import {
+  enterGitFolders,
+  type GitCall,
+  namesRepository,
+  readGitCall,
+} from '../../shell/lines/gitOptions.ts';
 import {
   getFlagValue,
   getPositionalArgs,
@@ -191,8 +196,8 @@ function search(name: string, withValue: string, isAlwaysRecursive = false): Com
 
 const SED_FLAGS = flags('-e -f -l --expression --file --line-length');
 
-/** The command `w` of a script, alone or behind a replacement. */
-const SED_OUTPUT = /(?:^|[;{}\n\d$]|\/[gpiIm\d]*)[ \t]*w[ \t]+([^\n]+)/;
+/** The command `w` of a script, alone or behind a replacement. The script may stand in one word with its option. */
+const SED_OUTPUT = /(?:^(?:--\w+=|-\w*e)?|[;{}\n\d$]|\/[gpiIm\d]*)[ \t]*w[ \t]+([^\n]+)/;
 
 const editStream: CommandHandler = (given, place) => {
   // What follows `i` in the same word is the suffix of a copy, whatever letters it has.
@@ -333,7 +338,12 @@ const tar: CommandHandler = (args, place) => {
   const [first = ''] = args;
   const letters = /^[a-zA-Z]+$/.test(first) ? first : '';
   const packs = /[cru]/.test(letters) || args.some(word => PACKING_TAR_OPTION.test(word));
-  if (!packs) return intoFolder('-C', '--directory', TAR_FLAGS)(args, place);
+  if (!packs) {
+    return [
+      ...intoFolder('-C', '--directory', TAR_FLAGS)(args, place),
+      ...intoFolder('', '--one-top-level', TAR_FLAGS)(args, place),
+    ];
+  }
   // The letters without a dash take their values from the words that follow, also a mere `-`.
   const values = letters ? 1 + [...letters].filter(it => TAR_LETTERS.test(it)).length : 0;
   const operands = getPositionalArgs(args.slice(values), flags(`${TAR_FLAGS} -C --directory`));
@@ -460,6 +470,28 @@ const npm: CommandHandler = (args, place) =>
 /** What a service has of the repository in which it runs. */
 const showRepository: CommandHandler = (_, place) => fileOperations('read_file', ['.'], place);
 
+/** It also downloads, and clones to a place that is named. */
+const gh: CommandHandler = (args, place) => {
+  const [group, action, , folder] = getPositionalArgs(args, flags('-u --upstream-remote-name'));
+  const isCopy = /^(?:gist|repo)$/.test(group ?? '') && action === 'clone';
+  const downloads = writeNamed(
+    [
+      ['-D', '--dir'],
+      ['-O', '--output'],
+    ],
+    flags('-D -n -O -p -R --dir --name --output --pattern --repo'),
+  );
+  return [
+    ...showRepository(args, place),
+    ...(action === 'download' ? downloads(args, place) : []),
+    ...fileOperations('write_file', isCopy && folder ? [folder] : [], place),
+  ];
+};
+
+const copyFromContainer = transfer('read_file', '', { hasRemotes: true });
+const docker: CommandHandler = ([first, ...args], place) =>
+  first === 'cp' ? copyFromContainer(args, place) : [];
+
 const moveFiles = alsoReads(deep(transfer('edit', '-S --suffix'), /^/), '-S --suffix');
 
 const convertFile: CommandHandler = (args, place) => {
@@ -536,6 +568,7 @@ const git: CommandHandler = (given, start) => {
   return [
     ...written,
     ...changeGitFiles(subcommand, args, place),
+    ...fileOperations('write_file', findGitPlaces(call, subcommand, args), place),
     ...readGitFiles(subcommand, args, place),
     ...readGitObjects(subcommand, args, place, namesRepository(call)),
     ...listGitSettings(subcommand, args, place),
@@ -606,6 +639,59 @@ function changeGitFiles(
   const files = separator < 0 ? names.filter(isFile) : args.slice(separator + 1);
   return reachingBelow(fileOperations('edit', files, place));
 }
+
+/** Files and folders that git fills, or makes, at a place of the caller's choice: `git config -f ~/.profile a.b c`. */
+function findGitPlaces(
+  { options }: GitCall,
+  subcommand: string,
+  args: readonly string[],
+): string[] {
+  const workTree = options.findLast(({ name }) => name === '--work-tree')?.value;
+  const filled = FILLING_GIT_COMMANDS.test(subcommand) ? workTree : undefined;
+  // `merge -X subtree=a` puts all of the other branch below that folder.
+  const shifted = /(?:^|\n)(?:-X\n?|--strategy-o[\w-]*[=\n])subtree=([^\n]+)/.exec(
+    args.join('\n'),
+  )?.[1];
+  const named = [filled, shifted, findNamedPlace(subcommand, args)];
+  return named.filter(it => it !== undefined);
+}
+
+function findNamedPlace(subcommand: string, args: readonly string[]): string | undefined {
+  const [first, second, third] = getPositionalArgs(args, GIT_PLACE_FLAGS);
+  switch (subcommand) {
+    case 'apply':
+      return getFlagValue(args, '', '--directory');
+    case 'read-tree':
+      return getFlagValue(args, '', '--prefix');
+    case 'subtree':
+      return getFlagValue(args, '-P', '--prefix');
+    case 'init':
+      return first;
+    case 'bundle':
+      return first === 'create' ? second : undefined;
+    case 'submodule':
+      return first === 'add' ? third : undefined;
+    case 'worktree':
+      if (first === 'move') return third;
+      return first === 'add' ? second : undefined;
+    case 'merge-file':
+      return args.some(word => /^(?:-\w*p|--stdout$)/.test(word)) ? undefined : first;
+    case 'interpret-trailers':
+      return args.some(word => /^--in/.test(word)) ? first : undefined;
+    case 'config': {
+      const isChange = second !== undefined || args.some(word => CHANGING_SETTINGS.test(word));
+      const onlyReads = args.some(word => /^(?:-l|--?(?:get|list)\b.*|get|list)$/.test(word));
+      return isChange && !onlyReads ? getFlagValue(args, '-f', '--file') : undefined;
+    }
+    default:
+      return undefined;
+  }
+}
+
+const FILLING_GIT_COMMANDS =
+  /^(?:am|apply|checkout|checkout-index|cherry-pick|clean|merge|pull|read-tree|rebase|reset|restore|revert|rm|stash|switch)$/;
+const GIT_PLACE_FLAGS = flags('-b -B -f -L --file --initial-branch --reason --trailer --type');
+const CHANGING_SETTINGS = /^(?:-e$|--(?:ed|re|un))/;
 
 function readGitFiles(
   subcommand: string,
@@ -834,7 +920,8 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   // Of a folder it takes all below.
   gofmt: deep(each('read_file'), /^/, true),
   go: quotesProject(/^list$/, ['*.go', 'go.mod', 'modules.txt']),
-  gh: showRepository,
+  docker,
+  gh,
   npm,
   nm: each('read_file', '-t -f --format --radix'),
   objdump: each(

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { closeSync, openSync, statSync } from 'node:fs';
+import { closeSync, openSync, statfsSync, statSync } from 'node:fs';
 import { formatByteSize } from '../../files/content/downloadedContent.ts';
 import { endWithOwner } from '../../runtime/endWithOwner.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
@@ -28,7 +28,7 @@ export function startBackgroundShell(
   command: string,
   place: ShellPlace,
   outputPath: string,
-  maxBytes = MAX_OUTPUT_BYTES,
+  { maxBytes = MAX_OUTPUT_BYTES, readFreeBytes = readFreeDiskBytes } = {},
 ): StartedBackgroundShell {
   endCommandsAtExit();
   const shell = getShellStart(command);
@@ -46,8 +46,10 @@ export function startBackgroundShell(
     let error: Error | undefined;
     const watch = setInterval(() => {
       const size = statSync(outputPath, { throwIfNoEntry: false })?.size ?? 0;
-      if (size <= maxBytes || pid === undefined) return;
-      error = new Error(`Ended because its output has grown over ${formatByteSize(maxBytes)}`);
+      // Several may write at once, each into what the others leave.
+      const limit = Math.min(maxBytes, readFreeBytes(outputPath));
+      if (size <= limit || pid === undefined) return;
+      error = new Error(`Ended because its output has grown over ${formatByteSize(limit)}`);
       stopInBackground(pid);
     }, 1_000).unref();
     const ended = new Promise<ShellExit>(resolve => {
@@ -68,3 +70,13 @@ export function startBackgroundShell(
 }
 
 const MAX_OUTPUT_BYTES = 5 * 1024 ** 3;
+
+function readFreeDiskBytes(path: string): number {
+  try {
+    const { bavail, bsize } = statfsSync(path);
+    return bavail * bsize;
+  } catch {
+    // Some file systems don't tell.
+    return Number.POSITIVE_INFINITY;
+  }
+}
