@@ -205,7 +205,7 @@ const INTERNAL_SECRETS: ReadonlySet<string> = new Set([
 ]);
 
 /**
- * A provider's key from the settings was given to this program, and not to what it starts. The value
+ * What was given to this program and not to what it starts, such as a provider's key in the settings. The value
  * counts, too: the user may have exported a variable of that name.
  */
 export function keepFromChildren(name: string, value: string): void {

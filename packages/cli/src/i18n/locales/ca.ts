@@ -1843,6 +1843,8 @@ export default {
   'Yes, let them work': 'Sí, que treballin',
   'Yes, send it there': 'Sí, envia-la-hi',
   'Yes, trust this folder': 'Sí, confiar en aquesta carpeta',
+  'Yes, trust this folder and all projects in it':
+    'Sí, confiar en aquesta carpeta i en tots els projectes que conté',
   Yesterday: 'Ahir',
   You: 'Vós',
   'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',

@@ -1864,6 +1864,8 @@ export default {
   'Yes, let them work': 'Ja, sie sollen arbeiten',
   'Yes, send it there': 'Ja, dorthin senden',
   'Yes, trust this folder': 'Ja, diesem Ordner vertrauen',
+  'Yes, trust this folder and all projects in it':
+    'Ja, diesem Ordner und allen Projekten darin vertrauen',
   Yesterday: 'Gestern',
   You: 'Du',
   'You are in the worktree "{{name}}"': 'Du bist im Arbeitsbaum "{{name}}"',

@@ -1803,6 +1803,7 @@ export default {
   'Yes, let them work': 'Yes, let them work',
   'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
+  'Yes, trust this folder and all projects in it': 'Yes, trust this folder and all projects in it',
   Yesterday: 'Yesterday',
   You: 'You',
   'You are in the worktree "{{name}}"': 'You are in the worktree "{{name}}"',

@@ -1873,6 +1873,8 @@ export default {
   'Yes, let them work': 'Oui, qu’ils travaillent',
   'Yes, send it there': 'Oui, l’y envoyer',
   'Yes, trust this folder': 'Oui, faire confiance à ce dossier',
+  'Yes, trust this folder and all projects in it':
+    'Oui, faire confiance à ce dossier et à tous les projets qu’il contient',
   Yesterday: 'Hier',
   You: 'Vous',
   'You are in the worktree "{{name}}"': 'Vous êtes dans l’arbre de travail "{{name}}"',

@@ -1804,6 +1804,8 @@ export default {
   'Yes, let them work': 'はい、作業させます',
   'Yes, send it there': 'はい、送信します',
   'Yes, trust this folder': 'はい、このフォルダーを信頼する',
+  'Yes, trust this folder and all projects in it':
+    'はい、このフォルダーとその中のすべてのプロジェクトを信頼する',
   Yesterday: '昨日',
   You: 'あなた',
   'You are in the worktree "{{name}}"': 'ワークツリー「{{name}}」で作業中です',

@@ -1835,6 +1835,8 @@ export default {
   'Yes, let them work': 'Sim, deixá-los trabalhar',
   'Yes, send it there': 'Sim, enviar para lá',
   'Yes, trust this folder': 'Sim, confiar nesta pasta',
+  'Yes, trust this folder and all projects in it':
+    'Sim, confiar nesta pasta e em todos os projetos dentro dela',
   Yesterday: 'Ontem',
   You: 'Você',
   'You are in the worktree "{{name}}"': 'Está na árvore de trabalho "{{name}}"',

@@ -1819,6 +1819,7 @@ export default {
   'Yes, let them work': 'Да, пусть работают',
   'Yes, send it there': 'Да, отправить туда',
   'Yes, trust this folder': 'Да, доверять этой папке',
+  'Yes, trust this folder and all projects in it': 'Да, доверять этой папке и всем проектам в ней',
   Yesterday: 'Вчера',
   You: 'Вы',
   'You are in the worktree "{{name}}"': 'Вы в рабочем дереве «{{name}}»',

@@ -1696,6 +1696,7 @@ export default {
   'Yes, let them work': '是,讓它們工作',
   'Yes, send it there': '是，傳送到那裡',
   'Yes, trust this folder': '是，信任此資料夾',
+  'Yes, trust this folder and all projects in it': '是，信任此資料夾及其中的所有專案',
   Yesterday: '昨天',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作樹「{{name}}」中',

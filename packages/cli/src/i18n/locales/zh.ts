@@ -1691,6 +1691,7 @@ export default {
   'Yes, let them work': '是,让它们工作',
   'Yes, send it there': '是，发送到那里',
   'Yes, trust this folder': '是，信任此文件夹',
+  'Yes, trust this folder and all projects in it': '是，信任此文件夹及其中的所有项目',
   Yesterday: '昨天',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作树“{{name}}”中',
