@@ -9,6 +9,7 @@ import { setLanguageAsync } from '../../i18n/setLanguage.ts';
 import { t } from '../../i18n/translate.ts';
 import { readPermissionRules } from '../cliConfig.ts';
 import { reloadEnvironment } from '../environment/environmentFiles.ts';
+import { rememberClosedKeys } from '../environment/environmentKeys.ts';
 import { updateSessionMcpServers } from '../mcpServers/sessionMcpServers.ts';
 import { assertModelEntriesHaveIds } from '../modelEntryCheck.ts';
 import { readHookDeclarations } from '../settings/hookDeclarations.ts';
@@ -42,9 +43,10 @@ interface SettingsAction {
 const SETTINGS_ACTIONS: readonly SettingsAction[] = [
   {
     keys: ['env'],
-    run: ({ folder, settings }) => {
+    run: async ({ config, folder, settings }) => {
       reloadEnvironment(settings.merged, folder);
       settings.refreshReferences();
+      await rememberClosedKeys(config, settings.merged);
     },
   },
   {
