@@ -1,6 +1,7 @@
 /** Agents that work for the conversation, as the model and the user meet them. */
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { ModelRequest } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
 import { takeWindow } from './support/lastingPrograms.ts';
@@ -533,6 +534,34 @@ test('agents and workflows stay in their folder when the session goes on in anot
   await startTarn(options, { home, env: server.env, cwd: other }).exit();
   const resumed = server.requests.find(({ lastMessage }) => lastMessage.includes('go on please'));
   expect(resumed?.bodyText).toContain('side task');
+});
+
+test('no file of an agent stays behind that makes one after the other while its prompt is taken back', async () => {
+  const names = Array.from({ length: 500 }, (_, index) => `made-${index}.txt`);
+  const steps = names.map(name => ({
+    when: (request: ModelRequest) =>
+      request.bodyText.includes('side task') && !request.bodyText.includes('hand it on'),
+    toolCalls: [{ name: 'write_file', arguments: { file_path: name, content: name } }],
+  }));
+  server.addSteps(
+    ...steps,
+    { toolCalls: [agent('side task', { run_in_background: true })] },
+    { text: 'It works.' },
+  );
+  const terminal = startTarn(['-y'], { home, env: server.env, columns: 100, rows: 30 });
+  const listMade = () => readdirSync(home.project).filter(name => name.startsWith('made-'));
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('hand it on\n');
+  await terminal.waitForText('It works.');
+  await expect.poll(() => listMade().length).toBeGreaterThan(5);
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#1 hand it on');
+  await terminal.type('\n');
+  await terminal.waitForText('Restore code and conversation');
+  await terminal.type('\n');
+  await terminal.waitForText('Restored files');
+  expect(listMade()).toEqual([]);
+  await terminal.close();
 });
 
 test('a rewind stops the agents of what it takes back, and the model still knows where it works', async () => {

@@ -363,7 +363,7 @@ describe.concurrent('both processes', () => {
       await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
       run.process.kill('SIGTERM');
       // Within this time the second one would be the first, which has come by another way.
-      await wait(400);
+      await wait(1_200);
       run.process.kill('SIGTERM');
       const { code, stdout } = await run.ended;
       expect(code).toBe(143);

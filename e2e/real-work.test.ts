@@ -71,13 +71,19 @@ test('a build in the background is waited for, however often its state was asked
     wait.command = command;
     return command !== '';
   };
+  const letBuildGoOn = (request: ModelRequest) => {
+    if (!hasPlaces(request)) return false;
+    home.write('sources', '');
+    return true;
+  };
+  const build = 'until [ -e sources ]; do sleep 0.1; done; sleep 1; echo built; exit 3';
   server.addSteps(
-    { toolCalls: [shell('sleep 4; echo built; exit 3', { is_background: true })] },
+    { toolCalls: [shell(build, { is_background: true })] },
     ...Array.from({ length: 7 }, () => ({
       when: hasPlaces,
       toolCalls: [call('run_shell_command', ask)],
     })),
-    { toolCalls: [call('run_shell_command', wait)] },
+    { when: letBuildGoOn, toolCalls: [call('run_shell_command', wait)] },
     { text: 'It failed.' },
   );
   const { stdout, code } = await runTarn(['--yolo', '-p', 'build it'], { home, env: server.env });
@@ -138,6 +144,33 @@ test('a model with a small window mends a fault in a long file', async () => {
   );
   const tokens = server.requests.map(({ bodyText }) => bodyText.length / 4);
   expect(Math.max(...tokens)).toBeLessThan(contextWindowSize - 1_000);
+});
+
+test('a careless model gets what it means at once, and most of a window of 16,384 tokens', async () => {
+  const contextWindowSize = 16_384;
+  home.write(join(home.tarnHome, 'settings.json'), {
+    model: { generationConfig: { contextWindowSize } },
+  });
+  home.write('gulls.txt', 'three gulls\n');
+  server.addSteps(
+    {
+      toolCalls: [
+        call('Read', { path: 'gulls.txt' }),
+        call('functions.bash', { cmd: 'echo r$((1))n' }),
+      ],
+    },
+    { text: '```\n{"tool": "grep", "args": {"query": "three", "file": "gulls.txt"}}\n```' },
+    { text: 'Three.' },
+  );
+  const { stdout } = await runTarn(['--yolo', '-p', 'count'], { home, env: server.env });
+  expect(stdout).toContain('Three.\n');
+  const [first, second, last] = server.requests;
+  expect(first!.bodyText.length / 4).toBeLessThan(contextWindowSize / 3);
+  const results = JSON.stringify(second!.body.messages?.slice(-2));
+  expect(results).toMatch(/three gulls.*r1n/);
+  expect(last!.lastMessage).toContain('1: three gulls');
+  // What it reads of itself teaches it the names.
+  expect(second!.bodyText).not.toContain('functions.bash');
 });
 
 function findFreePort(): Promise<number> {

@@ -60,6 +60,7 @@ test('a rewind takes files and conversation back, for the next start too', async
 });
 
 test('a conversation that was taken back in two steps can be had again, until the next prompt', async () => {
+  home.write('.tarn/commands/greet.md', 'Greet the owl');
   const terminal = await start();
   for (const name of ['First', 'Second', 'Third']) {
     server.addSteps({ text: `${name} answer.` });
@@ -75,21 +76,26 @@ test('a conversation that was taken back in two steps can be had again, until th
     await terminal.waitUntil(({ lines }) => !lines.join().includes('Restore conversation only'));
     terminal.press('ctrl+c');
   }
+  // What happens before the user returns is known afterwards, too.
+  await terminal.type('!echo since-then\n');
+  await terminal.waitForText(/^ +since-then/m);
+  await terminal.waitForText('Type a prompt');
   await terminal.type('/rewind\n');
   await terminal.waitForText('Undo the last restore of the conversation');
   terminal.press('end');
   await terminal.type('\r');
   await terminal.waitForText('Third answer.');
+  await terminal.waitForText('!echo since-then');
   const before = server.requests.find(it => it.lastMessage.includes('Third'))?.body.messages;
   server.addSteps({ text: 'Fourth answer.' });
-  await terminal.type('Fourth\n');
+  await terminal.type('/greet\n');
   await terminal.waitForText('Fourth answer.');
   // The provider has cached it.
   const after = server.requests.at(-1)!.body.messages;
   expect(after?.slice(0, before?.length)).toEqual(before);
-  expect(JSON.stringify(after)).toContain('Third answer.');
+  expect(JSON.stringify(after)).toMatch(/Third answer.*echo since-then.*Greet the owl/);
   await terminal.type('/rewind\n');
-  await terminal.waitForText('#4 Fourth');
+  await terminal.waitForText('#4 /greet');
   expect(terminal.screen().lines.join()).not.toContain('Undo the last');
   terminal.press('escape');
   await terminal.waitForText('Type a prompt');

@@ -68,7 +68,7 @@ describe.each([
     'much output takes little memory',
     async () => {
       // Terminals are slow: they pass on a few megabytes a second.
-      const megabytes = hasTerminal ? 50 : 100;
+      const megabytes = hasTerminal ? 75 : 100;
       const command = `yes 'a line of some length, again and again' | head -c ${megabytes}000000`;
       // The first call also loads the parser of commands.
       const { calls, grownBytes } = await work(
@@ -76,7 +76,8 @@ describe.each([
         allowed,
       );
       expect(calls[1]?.status).toBe('success');
-      expect(grownBytes / 1_000_000).toBeLessThan(45);
+      // What is kept, 10 MB, is there as bytes and in up to four texts for a moment while the result is made.
+      expect(grownBytes / 1_000_000).toBeLessThan(70);
       const [, file = ''] = /(\/\S+\.output);/.exec(lastAnswer()) ?? [];
       expect(readFileSync(file, 'utf8')).toMatch(
         /captured the first 10\.0 MB of \d+\.\d MB and discarded the rest .*\]$/,

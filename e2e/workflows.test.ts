@@ -123,7 +123,7 @@ test('agents hand in values, are stopped when nothing comes, and keep their chan
   });
   const change = { command: 'echo new > a.txt' };
   server.addSteps(
-    handIn('count well', { count: 3 }),
+    handIn('count well', { count: '3' }),
     ...Array.from({ length: 3 }, () => handIn('count badly', { count: 'x' })),
     { when: { lastMessage: 'say nothing' }, hold: 'never', text: 'late' },
     {
@@ -180,17 +180,22 @@ test('a run with a schema prints a value that fits, or fails', async () => {
   const handIn = (args: object) => ({
     toolCalls: [{ name: 'structured_output', arguments: args }],
   });
-  server.addSteps(handIn({ count: 'many' }), handIn({ count: 3 }));
+  // A number may come as text.
+  server.addSteps(handIn({ count: 'many' }), handIn({ count: '3' }));
   const good = await run('count', options);
   expect([good.code, JSON.parse(good.stdout)]).toEqual([0, { count: 3 }]);
   expect(server.requests[1]!.lastMessage).toContain('count');
   server.addSteps({ text: 'Three.' }, handIn({ count: 3 }));
   expect(JSON.parse((await run('count', options)).stdout)).toEqual({ count: 3 });
-  server.addSteps({ text: 'Three.' }, { text: 'As I said.' });
+  for (const text of ['{"count": "3"}', 'Three:\n```json\n{ "count": 3 }\n```\n']) {
+    server.addSteps({ text });
+    expect(JSON.parse((await run('count', options)).stdout)).toEqual({ count: 3 });
+  }
+  server.addSteps({ text: '{"count": 3, "of": "gulls"}' }, { text: 'As I said.' });
   expect(await run('count', options)).toMatchObject({ code: 1, stdout: '' });
   const broken = await run('count', ['--json-schema', '{"type": "object", "properties": 1}']);
   expect([broken.code, broken.stderr]).toEqual([78, expect.stringContaining('--json-schema')]);
-  expect(server.requests).toHaveLength(6);
+  expect(server.requests).toHaveLength(8);
 });
 
 test('the user approves a script, and what was found before a crash need not be found again', async () => {

@@ -43,8 +43,8 @@ export class ChildWatch {
     const { isAwake, terminal, borrowerFile, farewell, hasKeyFlags = true } = word;
     if (borrowerFile !== undefined) this.borrowerFile = borrowerFile;
     if (terminal) this.follow(terminal);
+    if (isAwake || farewell) this.farewell = farewell;
     if (isAwake) {
-      this.farewell = farewell;
       this.hasKeyFlags = hasKeyFlags;
       this.isAsked = false;
       this.silentLooks = 0;

@@ -131,9 +131,11 @@ export async function runNonInteractive(
         ? describePrompt(prompt, input, options, config)
         : { kind: 'automatic' as const, parts: [], news }),
     });
+    if (end.reason === 'finished') output.takeWrittenValue();
     if (end.reason === 'finished' && lacksValue() && !signal.aborted) {
-      // Models like to answer in words, and have the value already.
+      // Models like to answer in words, and have found out everything already.
       end = await ask({ kind: 'automatic', parts: [{ text: HAND_IN }] });
+      if (end.reason === 'finished') output.takeWrittenValue();
     }
     throwIfStopped(signal);
     if (end.reason !== 'finished') throw describeEnd(end, output.turn.failure, config);

@@ -10,13 +10,14 @@ import { type TurnChange, TurnFollower } from '@tarn-code/core/engine/conversati
 import { describeFallback, describeRetry } from '@tarn-code/core/engine/conversation/turnTexts';
 import {
   type CompletedToolCall,
+  findHandedInValue,
   type ToolCall,
   wasDenied,
 } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createErrorResponse } from '@tarn-code/core/engine/scheduler/toolResponses';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { ToolErrorType } from '@tarn-code/core/tools/base/toolTypes';
+import { readWrittenValue } from '@tarn-code/core/tools/structuredOutputTool';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 import { showCallAgents } from '../programOutput/subagentOutput.ts';
@@ -130,12 +131,14 @@ export class RunOutput {
   /** A run with a schema for its answer is over as soon as the model has handed one in. */
   takeStructuredResult(calls: readonly CompletedToolCall[]): boolean {
     if (!this.config.getJsonSchema()) return false;
-    const call = calls.find(
-      ({ request, status }) => request.name === ToolNames.STRUCTURED_OUTPUT && status === 'success',
-    );
-    if (!call) return false;
-    this.structuredResult = call.request.args;
-    return true;
+    this.structuredResult ??= findHandedInValue(calls);
+    return this.structuredResult !== undefined;
+  }
+
+  /** What the model has answered in words may be the value. */
+  takeWrittenValue(): void {
+    const schema = this.config.getJsonSchema();
+    if (schema) this.structuredResult ??= readWrittenValue(this.turn.answer, schema);
   }
 
   /** One that did not end well stays open until the result is written. */

@@ -104,9 +104,13 @@ export function tellBorrower(pidFile: string | undefined): void {
   tellParent({ borrowerFile: pidFile ?? '' });
 }
 
-/** What the user reads when this process is lost and can't say it. */
-export function keepFarewell(describe: () => Farewell | undefined): void {
+/**
+ * What the user reads when this process is lost and can't say it. Gives a function that tells it at once: the
+ * parent asks only now and then.
+ */
+export function keepFarewell(describe: () => Farewell | undefined): () => void {
   describeFarewell = describe;
+  return () => tellParent({ farewell: describe() });
 }
 
 /** A parent that has just died needs no word. */

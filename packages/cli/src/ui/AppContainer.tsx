@@ -1,4 +1,5 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
+import { getCachedGitBranch } from '@tarn-code/core/git/repository';
 import {
   type ReactNode,
   useEffect,
@@ -62,7 +63,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const { rows, columns: width } = useTerminalSize();
   const prompt = useRef<PromptHandle>(null);
   const [getTip] = useState(() => pickStartupTip());
-  const [branch, setBranch] = useState<string>();
+  // Known at once, or the first frame would be followed by another one.
+  const [branch, setBranch] = useState(() => getCachedGitBranch(config.getTargetDir()));
   const [hookStatus, setHookStatus] = useState('');
   const [remark, setRemark] = useState('');
   const [vimMode, setVimMode] = useState<string>();
@@ -184,7 +186,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const controls = useRef<DOMElement>(null);
   const [controlsHeight, setControlsHeight] = useState(CONTROLS_ROWS);
   useLayoutEffect(() => {
-    if (controls.current) setControlsHeight(measureElement(controls.current).height);
+    const height = controls.current && measureElement(controls.current).height;
+    // Setting what there is already would run this component once more, after each key.
+    if (height !== null && height !== controlsHeight) setControlsHeight(height);
   });
   const views = useLateViews(screen);
   const pendingItems = [
@@ -379,8 +383,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
 }
 
 const NOTHING_PENDING: readonly HistoryItemContent[] = [];
-/** Until they have been measured. */
-const CONTROLS_ROWS = 5;
+/** Those of an empty prompt and the line below it. Another number would draw the first frame twice. */
+const CONTROLS_ROWS = 4;
 const MIN_DIALOG_ROWS = 5;
 const ROWS_BELOW_DIALOG = 2;
 const STICKY_TODOS = 5;

@@ -29,7 +29,7 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
   if (themeProblem) config.warnings.push(themeProblem);
   // The last to run: the transcript is complete by then, and the terminal as it was.
   const startFolder = config.getTargetDir();
-  keepFarewell(() => describeWayBack(config, startFolder));
+  config.afterStart(keepFarewell(() => describeWayBack(config, startFolder)));
   let isScreenLeft = false;
   let slowEnd: NodeJS.Timeout | undefined;
   registerCleanup(async () => {

@@ -22,6 +22,13 @@ export interface FileReadEntry {
   isCacheable: boolean;
   /** What the model has seen of it, piece by piece. */
   seenLines?: readonly LineRange[];
+  /** What a read of the whole file has brought of a long one. It still stands in the history. */
+  beginning?: Beginning | undefined;
+}
+
+export interface Beginning {
+  lines: number;
+  total: number;
 }
 
 /** Counted from 0; the last one is the first that doesn't belong to it. */
@@ -40,6 +47,10 @@ export interface ReadOptions {
   /** The result may serve a later answer that the file is unchanged. */
   cacheable: boolean;
   seenLines?: SeenLines;
+  /** The file before the agent changed it: no more of it has been seen than then. */
+  changedFrom?: FileStatus;
+  /** The read asked for the whole file. */
+  isPlain?: boolean;
 }
 
 export type FileCheck =
@@ -51,6 +62,10 @@ export const MAX_ENTRIES = 2_000;
 export const UNCHANGED_FILE =
   'The file has not changed since you last read it. The text from that read, earlier in this conversation, is still current. If you can no longer see it, repeat this call.';
 
+export function describeKnownBeginning({ lines, total }: Beginning): string {
+  return `The file has not changed since you last read its lines 1-${lines} of ${total}, earlier in this conversation. To go on, read with offset ${lines}. If you can no longer see them, repeat this call.`;
+}
+
 /**
  * Remembers which files the model has read or written in this session, and what they looked like.
  * Files are known by inode: a renamed file keeps its entry, a file replaced under the same path is
@@ -59,6 +74,20 @@ export const UNCHANGED_FILE =
 export class FileReadCache {
   /** From least to most recently recorded. */
   private readonly entries = new Map<string, FileReadEntry>();
+  /** Files that the calls of the current answer have read. The model sees their texts only afterwards. */
+  private unseen: Set<string> | undefined;
+
+  beginAnswer(): void {
+    this.unseen = new Set();
+  }
+
+  endAnswer(): void {
+    this.unseen = undefined;
+  }
+
+  isUnseen(status: FileStatus): boolean {
+    return this.unseen?.has(inodeKey(status)) ?? false;
+  }
 
   check(status: FileStatus): FileCheck {
     if (!hasIdentity(status)) return { state: 'unverifiable' };
@@ -99,6 +128,8 @@ export class FileReadCache {
     const entry = this.upsert(realPath, status);
     // A window read after the whole file was seen takes nothing away, as long as the file is the same.
     const knewWhole = before.state === 'fresh' && before.entry.wasReadWhole;
+    const { changedFrom } = options;
+    if (changedFrom ? this.isUnseen(changedFrom) : !knewWhole) this.unseen?.add(inodeKey(status));
     const { total, ranges = [] } = options.seenLines ?? {};
     const earlier = before.state === 'fresh' ? (entry.seenLines ?? []) : [];
     entry.seenLines = joinRanges([...earlier, ...ranges]);
@@ -106,6 +137,8 @@ export class FileReadCache {
     const sawAll = entry.seenLines.some(([start, end]) => start === 0 && end === total);
     entry.wasReadWhole = options.full || knewWhole || sawAll;
     entry.isCacheable = options.cacheable || (before.state === 'fresh' && entry.isCacheable);
+    entry.beginning =
+      findBeginning(options) ?? (before.state === 'fresh' ? entry.beginning : undefined);
     entry.lastReadAt = Date.now();
   }
 
@@ -113,8 +146,9 @@ export class FileReadCache {
   recordWrite(realPath: string, status: FileStatus): void {
     if (!hasIdentity(status)) return;
     const entry = this.upsert(realPath, status);
+    this.unseen?.delete(inodeKey(status));
     entry.wasReadWhole = true;
-    entry.isCacheable = false;
+    forgetResult(entry);
     entry.lastReadAt = Date.now();
   }
 
@@ -137,7 +171,7 @@ export class FileReadCache {
   /** The read's result has left the history, so it can't be pointed to any more. */
   markReadEvictedFromHistory(status: FileStatus): void {
     const entry = this.entries.get(inodeKey(status));
-    if (entry) entry.isCacheable = false;
+    if (entry) forgetResult(entry);
   }
 
   /** Only a part of the read's result has come into the history. */
@@ -145,13 +179,13 @@ export class FileReadCache {
     const entry = this.entries.get(inodeKey(status));
     if (!entry) return;
     entry.wasReadWhole = false;
-    entry.isCacheable = false;
+    forgetResult(entry);
     entry.seenLines = [];
   }
 
   /** A summary has taken the place of the history. */
   markAllReadsEvictedFromHistory(): void {
-    for (const entry of this.entries.values()) entry.isCacheable = false;
+    for (const entry of this.entries.values()) forgetResult(entry);
   }
 
   evictNotAccessedSince(minutes: number): number {
@@ -184,6 +218,20 @@ export class FileReadCache {
     const oldest = this.entries.keys().next();
     if (!oldest.done) this.entries.delete(oldest.value);
   }
+}
+
+function forgetResult(entry: FileReadEntry): void {
+  entry.isCacheable = false;
+  entry.beginning = undefined;
+}
+
+function findBeginning({ full, isPlain, seenLines }: ReadOptions): Beginning | undefined {
+  if (full || !isPlain || !seenLines) return undefined;
+  const [[start, end] = [0, 0], ...others] = joinRanges(seenLines.ranges);
+  // Of a line that was cut, the model may want the rest.
+  return start === 0 && end > 0 && others.length === 0
+    ? { lines: end, total: seenLines.total }
+    : undefined;
 }
 
 function joinRanges(ranges: readonly LineRange[]): LineRange[] {

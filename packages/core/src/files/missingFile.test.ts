@@ -13,10 +13,14 @@ test.each([
     'source/deep/a.ts',
     'There is no folder <source/deep>; the path ends at <>, which holds: .git, src.',
   ],
+  [
+    'source/deep/zebra.ts',
+    `There is no folder <source/deep>, but there is ${join('src', 'zebra.ts')} in <>.`,
+  ],
 ])('who looks for %s hears what there is', (missing, hint) => {
   for (const file of ['src/helpers.ts', 'src/main.tsx', 'src/zebra.ts']) home.write(file, '');
   const expected = hint.replace(/<(.*?)>/g, (_, path) => join(home.project, path));
-  expect(hintAtNeighbours(join(home.project, missing))).toBe(` ${expected}`);
+  expect(hintAtNeighbours(join(home.project, missing), home.project)).toBe(` ${expected}`);
 });
 
 test('a path from the root may be one of the working folder', () => {

@@ -1,13 +1,20 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { getEditDistance } from '../utils/text/editDistance.ts';
 
-/** What a colleague would say about a path that leads nowhere. Empty when there is nothing to say. */
-export function hintAtNeighbours(missing: string): string {
+/**
+ * What a colleague would say about a path that leads nowhere: what lies beside it, or where in the working
+ * folder a file of its name is. Empty when there is nothing to say.
+ */
+export function hintAtNeighbours(missing: string, workingFolder: string): string {
   const folder = path.dirname(missing);
   const names = readNames(folder);
   if (!names) {
+    const namesakes = findNamesakes(path.basename(missing), workingFolder);
+    if (namesakes.length > 0) {
+      return ` There is no folder ${folder}, but there is ${namesakes.join(', ')} in ${workingFolder}.`;
+    }
     const parent = findExistingFolder(folder);
     return ` There is no folder ${folder}; the path ends at ${parent}${listAll(readNames(parent))}.`;
   }
@@ -42,6 +49,30 @@ export function findNewFolder(filePath: string): string | undefined {
   return existsSync(folder) ? undefined : (findNewFolder(folder) ?? folder);
 }
 
+/** From the top down, and not for ever: it saves a search, and must not take longer than one. */
+function findNamesakes(name: string, workingFolder: string): string[] {
+  const found: string[] = [];
+  const folders = [workingFolder];
+  for (let at = 0; at < folders.length && at < MAX_FOLDERS && found.length < MAX_NAMES; at++) {
+    const folder = folders[at]!;
+    for (const entry of readEntries(folder)) {
+      const place = path.join(folder, entry.name);
+      if (entry.isFile() && entry.name === name) found.push(path.relative(workingFolder, place));
+      const isOwn = !entry.name.startsWith('.') && entry.name !== 'node_modules';
+      if (entry.isDirectory() && isOwn) folders.push(place);
+    }
+  }
+  return found;
+}
+
+function readEntries(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+
 function isFile(file: string): boolean {
   return statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 }
@@ -70,3 +101,4 @@ function findExistingFolder(folder: string): string {
 
 const MAX_NAMES = 3;
 const MAX_ALL_NAMES = 30;
+const MAX_FOLDERS = 300;

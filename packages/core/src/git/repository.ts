@@ -34,6 +34,12 @@ export function watchRepoIndex(directory: string, onChange: () => void): (() => 
   return watchGitFiles(directory, name => name === 'HEAD' || name === 'index', onChange);
 }
 
+/** Of the list of tracked files, in bytes: tells how large a repository is. Nothing when there is none. */
+export function getGitIndexSize(directory: string): number | undefined {
+  const head = findHead(directory);
+  return head ? (tryStat(join(dirname(head), 'index'))?.size ?? 0) : undefined;
+}
+
 function watchGitFiles(
   directory: string,
   isWatched: (name: string) => boolean,

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
@@ -95,6 +95,32 @@ test('an extension runs no script of a folder that is not trusted, wherever its 
     await session.hooks.reload();
     await end(session.hooks);
     expect(existsSync(join(files.project, 'ran'))).toBe(isTrusted);
+  }
+});
+
+test('a linter is left out among foreign settings, and no call passes unseen where it would guard', async () => {
+  const userHooks = { hooks: [command('eslint . || touch ran')] };
+  const { hooks, messages, listen } = createHooks({
+    userHooks: { SessionEnd: [userHooks], PreToolUse: [userHooks] },
+    readFolderTrust: () => false,
+  });
+  listen();
+  await end(hooks);
+  const verdict = await hooks.firePreToolUseEvent('run_shell_command', {}, 'id', 'default');
+  expect(verdict).toMatchObject({ decision: 'ask' });
+  expect(messages).toMatchObject([{ type: 'warning', text: expect.stringContaining('left out') }]);
+  expect(existsSync(join(files.project, 'ran'))).toBe(false);
+});
+
+test('while a pull request is reviewed, a linter would run its settings, too', async () => {
+  const userHooks = { SessionEnd: [{ hooks: [command('npm test; touch ran')] }] };
+  files.write('.git/HEAD', '');
+  const tree = join(files.project, '.tarn/tmp/review-pr-7');
+  for (const isReviewing of [true, false]) {
+    if (isReviewing) mkdirSync(tree, { recursive: true });
+    else rmSync(tree, { recursive: true });
+    await end(createHooks({ userHooks }).hooks);
+    expect(existsSync(join(files.project, 'ran'))).toBe(!isReviewing);
   }
 });
 

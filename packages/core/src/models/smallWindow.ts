@@ -8,5 +8,5 @@ export function hasSmallWindow(config: Parameters<typeof getCurrentContextWindow
   return getCurrentContextWindow(config) < SMALL_WINDOW;
 }
 
-/** In tokens. */
-export const SMALL_WINDOW = 16_000;
+/** In tokens. Local servers often offer 16,384, so the limit lies well above that. */
+export const SMALL_WINDOW = 20_000;

@@ -24,6 +24,7 @@ import { findBroughtFiles } from './broughtFiles.ts';
 import { putsWorkAway } from './copiedFiles.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
 import {
+  fetchesFromFolder,
   isBroughtAlong,
   mayStartRepositoryPrograms,
   showsByForeignCode,
@@ -45,6 +46,7 @@ import {
   fillsProtectedFile,
   isFreeLog,
   reachesElsewhere,
+  replacesTexts,
   replacesWork,
   unpacksThroughLinks,
 } from './outputFiles.ts';
@@ -58,12 +60,16 @@ import {
   coversForeignTrees,
   findAllowingRules,
   readPlainForms,
+  writeWithFolder,
 } from './shellRules.ts';
+import { runsOtherScripts } from './startedScripts.ts';
 
 export interface LineAccess {
   config: PermissionManagerHost;
   owner: PlaceOwner;
   cwd: string;
+  /** The folder of the project, for which rules are given. */
+  home: string;
   /** Those that allow commands. */
   rules: readonly PermissionRule[];
   /** Whether any rule closes files. */
@@ -105,7 +111,7 @@ export class AllowedLineJudge {
     line: string,
     commands: readonly ShellCommand[],
   ): Promise<PermissionDecision> {
-    const { owner, cwd } = this.access;
+    const { owner, cwd, home } = this.access;
     const isRefused = this.access.config.isTrustedFolder() === false;
     const given = this.access.rules;
     // What a skill brings no user has approved, and its programs may tell or send what they are given.
@@ -119,7 +125,8 @@ export class AllowedLineJudge {
     const isOfOthers = (place: string | undefined) =>
       place !== undefined && holdsOtherProject(place, this.access.config.getTargetDir());
     const startsOthers = isOfOthers(cwd) && commands.some(({ text }) => mayRunFoundCode(text));
-    const isWhole = rules.some(rule => allowsWholeLine(rule, line));
+    const placed = writeWithFolder(line, cwd, home);
+    const isWhole = rules.some(rule => allowsWholeLine(rule, placed));
     if (isWhole && isInWorkspace(owner, cwd) && !startsOthers) {
       // The line is the same, and the archive that it unpacks, or the link that it writes to, perhaps another.
       const { steering } = await findBroughtFiles(line, cwd);
@@ -154,12 +161,22 @@ export class AllowedLineJudge {
       const staysAtHome = !entersForeign && !named.some(isForeign);
       const runsOthers =
         mayRunFoundCode(command.text) && [...folders, ...named].some(place => isOfOthers(place));
-      const found = forms.map(form => findAllowingRules(rules, form, isMoving ? undefined : cwd));
+      const isElsewhere = isMoving || placed !== line;
+      // The other forms leave out the folder of `git -C sub push`.
+      const leadsElsewhere = isElsewhere || named.some(place => place !== cwd);
+      const found = forms.map((form, index) =>
+        findAllowingRules(
+          rules,
+          form,
+          isMoving ? undefined : cwd,
+          index === 0 ? isElsewhere : leadsElsewhere,
+        ),
+      );
       const meant = (found.find(them => them.length > 0) ?? []).filter(
         rule =>
           (staysAtHome || coversForeignTrees(rule)) &&
           (!runsOthers ||
-            isDangerousAllowRule(rule) ||
+            allowsAnyCode(rule) ||
             findNamedPlaces(rule.specifier ?? '', cwd).some(isOfOthers)) &&
           // A clone of a stranger's project has other tests than the user's own.
           (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
@@ -176,8 +193,7 @@ export class AllowedLineJudge {
         !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
       // Who allowed any code at all is not asked where it lies.
-      const isOpenToAny = (rule: PermissionRule) =>
-        isDangerousAllowRule(rule) || coversForeignTrees(rule);
+      const isOpenToAny = (rule: PermissionRule) => allowsAnyCode(rule) || coversForeignTrees(rule);
       mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
       (isAllowed ? allowed : others).push(command);
     }
@@ -211,6 +227,9 @@ export class AllowedLineJudge {
     if (!isKeptCall) return 'allow';
     const isUnusual =
       putsWorkAway(owner, line, cwd) ||
+      runsOtherScripts(line, cwd, home) ||
+      fetchesFromFolder(line, cwd) ||
+      (await replacesTexts(line, cwd)) ||
       (await this.addsClosedFiles(line)) ||
       (!mayReplace && replaced.length > 0) ||
       // Without the rule, `gzip -c .env | base64` would be asked about.
@@ -256,8 +275,8 @@ export class AllowedLineJudge {
   }
 
   private async mayRunReviewedCode(commands: readonly ShellCommand[]): Promise<boolean> {
-    const { cwd } = this.access;
-    if (findReviewedTree(cwd) === undefined) return false;
+    const { cwd, config } = this.access;
+    if (findReviewedTree(cwd, config.readFolderTrust) === undefined) return false;
     for (const { text, fullText } of commands) {
       if (mayRunFoundCode(text) && !(await lineOnlyReads(fullText, cwd))) return true;
     }
@@ -346,6 +365,11 @@ export async function lineOnlyReads(command: string, directory: string): Promise
     log.warn('AST read-only check failed, falling back to ask:', error);
     return false;
   }
+}
+
+/** `Bash(npx *)`, but not `Bash(npx vitest …)`, which is there for the project's own tests. */
+function allowsAnyCode(rule: PermissionRule): boolean {
+  return !rule.isUsualOnly && isDangerousAllowRule(rule);
 }
 
 /** Into a word or a variable of the line. */

@@ -1,10 +1,12 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { findGitFolders, findGitRoot } from '../git/gitFolders.ts';
 import { hasOwnDrivers, hasOwnPrograms, hasOwnSettings } from '../git/repositoryPrograms.ts';
 import { listCommands } from '../shell/commands/commandSafety.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
 import { localGitConfigMakesCommandUnsafe } from '../shell/commands/gitConfigRisks.ts';
+import { enterGitFolders, readGitCall } from '../shell/lines/gitOptions.ts';
+import { getPositionalArgs, resolvePath } from '../shell/lines/lineWords.ts';
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 
@@ -41,6 +43,17 @@ export function isBroughtAlong(folder: string): boolean {
   } catch {
     return true;
   }
+}
+
+/** `git fetch ./clone main` brings the work of others, and after `git switch` the next test would run it. */
+export function fetchesFromFolder(line: string, directory: string): boolean {
+  return readStartedPrograms(line, directory).some(({ name, words, place }) => {
+    const call = readGitCall(words.slice(1));
+    const [subcommand, ...args] = words.slice(1 + call.subcommand);
+    const [source] = getPositionalArgs(args, new Set(['--depth']));
+    if (name !== 'git' || subcommand !== 'fetch' || source === undefined) return false;
+    return enterGitFolders(place, call).folders.some(it => existsSync(resolvePath(source, it)));
+  });
 }
 
 /**

@@ -5,7 +5,12 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { findGitRoot } from '../git/gitFolders.ts';
-import { findForeignTree, REVIEW_TMP_DIR } from '../git/worktrees/worktreeNames.ts';
+import {
+  findForeignTree,
+  findPullRequestWorktree,
+  REVIEW_TMP_DIR,
+  USER_WORKTREES_FOLDER,
+} from '../git/worktrees/worktreeNames.ts';
 import { getCommandRoot } from '../shell/commands/commandSplitting.ts';
 import { readEntryStatus } from '../utils/files/fileStatus.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
@@ -18,18 +23,29 @@ export function leadsToForeignTree(path: string, from: string): boolean {
 }
 
 /**
- * The tree of a review in the checkout of a folder. Test runners look for tests in all folders, hidden ones
- * too, so `npm test` runs those of the change as well.
+ * The tree of a review in the checkout of a folder, or the worktree of a pull request that the user does not trust.
+ * Test runners and linters look into all folders, hidden ones too, so `npm test` runs those tests as well.
  */
-export function findReviewedTree(folder: string): string | undefined {
+export function findReviewedTree(
+  folder: string,
+  readTrust?: (folder: string) => boolean | undefined,
+): string | undefined {
   const root = findGitRoot(folder);
   if (root === undefined) return undefined;
+  const isForeign = (tree: string) =>
+    findPullRequestWorktree(tree) === undefined
+      ? findForeignTree(tree) !== undefined
+      : readTrust?.(tree) !== true;
+  return [REVIEW_TMP_DIR, USER_WORKTREES_FOLDER]
+    .flatMap(name => listBelow(join(root, name)))
+    .find(isForeign);
+}
+
+function listBelow(folder: string): string[] {
   try {
-    const trees = join(root, REVIEW_TMP_DIR);
-    const name = readdirSync(trees).find(it => findForeignTree(join(trees, it)) !== undefined);
-    return name && join(trees, name);
+    return readdirSync(folder).map(name => join(folder, name));
   } catch {
-    return undefined;
+    return [];
   }
 }
 

@@ -42,13 +42,13 @@ export function writesText(
   );
 }
 
-/** `a.log` and `lint-report.json`, which no program takes for code. `pytest a.txt` and `node --test result` do. */
+/** `a.log` and `lint-report.json`, which no program takes for code, as it does `tslint.json`. `pytest a.txt` and `node --test result` do. */
 function isLog(path: string): boolean {
   return PLAIN_OUTPUT.test(basename(path));
 }
 
 const PLAIN_OUTPUT =
-  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|(?:coverage|data|err|lint|list|log|out|output|report|response|results?)\.(?:html|json|md|xml)$/i;
+  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|^(?:\w.*[._-])?(?:coverage|data|err|lint|list|log|out|output|report|response|results?)\.(?:html|json|md|xml)$/i;
 
 /** What lies there depends on the process that looks. */
 const TEXT_AS_FILE = /\/dev\/(?!null\b)|\/proc\/|<\(/;

@@ -85,20 +85,19 @@ export function namesClosedFile(
 ): boolean {
   return (
     words
-      .flatMap(word => [word, ...[/^-\w/, /^-\w+/, /^[^=]*=@?/].map(it => word.replace(it, ''))])
+      .flatMap(readPossiblePaths)
       // Of `~/.ssh/*` the folder counts.
       .flatMap(word => {
         const wildcard = word.search(/[*?[]/);
         if (wildcard < 0) return word;
-        const found = HIDDEN_NAMES.test(word)
-          ? expandWildcards({
-              virtualTool: 'read_file',
-              filePath: resolvePath(word, folder),
-              hasWildcards: true,
-            })
-          : undefined;
+        const found = expandWildcards({
+          virtualTool: 'read_file',
+          filePath: resolvePath(word, folder),
+          hasWildcards: true,
+        });
         const top = word.slice(0, word.lastIndexOf('/', wildcard) + 1);
-        return [top, ...(found ?? []).flatMap(({ filePath }) => filePath ?? [])];
+        // Where there are too many to look at each, it may be any file.
+        return [top, ...(found?.flatMap(({ filePath }) => filePath ?? []) ?? ['/'])];
       })
       .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !OPEN_DEVICE.test(word))
       .map(word => resolvePath(word, folder))
@@ -110,14 +109,36 @@ export function namesClosedFile(
   );
 }
 
+/**
+ * A path may stand behind letters or a name (`-qrreq/a.txt`, `--file=@a`), and in front of what a program looks for
+ * there: `a/test_b.py::test_c`, `a_spec.rb:12`, `./a/...`. Python names `a/b.py` as `a.b`.
+ */
+function readPossiblePaths(word: string): string[] {
+  const [letters = ''] = /^-\w{1,8}/.exec(word) ?? [];
+  const values = [
+    word,
+    word.replace(/^[^=]*=@?/, ''),
+    ...[...letters].slice(2).map((_, index) => word.slice(index + 2)),
+    ...(letters ? [word.slice(letters.length)] : []),
+  ];
+  return [...new Set(values)].flatMap(value => {
+    const plain = value.replace(/(?:::|:\d|\/\.{3}$).*$/s, '');
+    const module = /^\w+(?:\.\w+)+$/.test(plain) ? plain.split('.', MOST_FOLDERS) : [];
+    const files = module.map((_, index) => module.slice(0, index + 1).join('/'));
+    // Some programs add the ending of the file.
+    const folder = /^(?:\.\/)?\w[^\s:]*\//.exec(plain)?.[0] ?? value;
+    return [...new Set([value, plain, folder, ...files])];
+  });
+}
+
+const MOST_FOLDERS = 10;
+
 /** The line itself may fill it, as `git commit` does with its message. A text about `.git` is none of these files. */
 function isKeptByGit(path: string): boolean {
   const start = path.search(/[\\/]\.git[\\/]/);
   return start >= 0 && !/\s/.test(path.slice(start));
 }
 
-/** `.g*\/config`. */
-const HIDDEN_NAMES = /(?:^|\/)\.[^/]*[*?[]/;
 /** Not `/dev/stdin`: there stands what the line itself gives a command to read. */
 const OPEN_DEVICE = /^\/dev\/(?!stdin$|fd\/)/;
 

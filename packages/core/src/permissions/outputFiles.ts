@@ -2,6 +2,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename, join, relative } from 'node:path';
+import { isBinaryFile } from '../files/content/binaryDetection.ts';
 import { findSteeringPlaces } from '../git/repositoryPrograms.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
@@ -33,6 +34,15 @@ export function replacesWork(owner: PlaceOwner, line: string, cwd: string): bool
       ({ filePath = '' }) =>
         !OWN_OUTPUT.test(filePath) && hasText(filePath) && !isFreeLog(owner, filePath),
     );
+}
+
+/** Who allowed `gcc` did not give away his script `run`: `gcc -o run a.c`. What a compiler has made before is no text. */
+export async function replacesTexts(line: string, cwd: string): Promise<boolean> {
+  const replaced = extractShellOperationsAcrossCommand(line, cwd)
+    .filter(({ virtualTool, isOutput }) => virtualTool === 'write_file' && !isOutput)
+    .map(({ filePath = '' }) => filePath)
+    .filter(path => !basename(path).includes('.') && hasText(path));
+  return (await Promise.all(replaced.map(isBinaryFile))).includes(false);
 }
 
 /** In a folder for temporary files, where the next run fills it again. */

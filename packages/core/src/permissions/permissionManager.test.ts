@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
@@ -333,11 +341,18 @@ test('while the change of somebody else is reviewed, tests would run its tests, 
   expect(await judge(rules, 'touch a; npm test')).toBe('default');
   expect(await judge(rules, 'ls | head; touch a && git commit -m a')).toBe('allow');
   expect(await judge({ allow: ['Bash'] }, 'npm test')).toBe('allow');
+  // So does the worktree of a pull request, until the user trusts it.
+  renameSync(join(project, '.tarn/tmp'), join(project, '.tarn/away'));
+  onTestFinished(() => renameSync(join(project, '.tarn/away'), join(project, '.tarn/tmp')));
+  const readFolderTrust = (it: string) => it === project || undefined;
+  const parameters = { targetDir: project, readFolderTrust, permissionsAllow: rules.allow };
+  const test = { toolName: 'run_shell_command', command: 'npm test', cwd: project };
+  expect(await new PermissionManager(new Config(parameters)).evaluate(test)).toBe('default');
+  expect(await judge(rules, 'npm test')).toBe('allow');
   // A worktree of the user has no such trees in it.
   const cwd = join(project, '.tarn/worktrees/own');
   mkdirSync(join(cwd, '.git'));
-  const call = { toolName: 'run_shell_command', command: 'npm test', cwd };
-  expect(await createManager(rules).evaluate(call)).toBe('allow');
+  expect(await createManager(rules).evaluate({ ...test, cwd })).toBe('allow');
 });
 
 test.each<[Rules, string, PermissionDecision]>([
@@ -547,6 +562,11 @@ test.each<[Rules, string, PermissionDecision]>([
     'deny',
   ]),
   // Which files these are about only git knows.
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'npx prettier --write src/a.ts', 'deny'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'prettier --check src/a.ts', 'allow'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'prettier --write docs', 'allow'],
+  [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'cd src && ruff format', 'deny'],
+  [{ allow: ['Bash'], deny: ['Edit(/.env)'] }, 'eslint --fix .', 'allow'],
   [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git restore .', 'ask'],
   [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git checkout .', 'ask'],
   [{ allow: ['Bash'], deny: ['Edit(/src/**)'] }, 'git clean -fd', 'ask'],

@@ -70,6 +70,7 @@ export interface PermissionManagerHost
   getPermissionsAllow(): readonly string[];
   getPermissionsDeny(): readonly string[];
   isTrustedFolder(): boolean | undefined;
+  readFolderTrust?: (folder: string) => boolean | undefined;
   getMergedMcpServers(): Readonly<Record<string, MCPServerConfig>>;
   readProjectAllowRules(): readonly string[];
 }
@@ -385,10 +386,12 @@ export class PermissionManager {
 
   private createLineJudge(context: PermissionCheckContext): AllowedLineJudge {
     const { owner = this.config } = context;
+    const { cwd, projectRoot } = this.getPathContext(context);
     return new AllowedLineJudge({
       config: this.config,
       owner,
-      cwd: this.getPathContext(context).cwd,
+      cwd,
+      home: projectRoot,
       rules: this.rules.get('allow').filter(rule => coversTool(rule, context)),
       restrictsReading: this.getRestrictions().some(it =>
         coversTool(it, { toolName: ToolNames.READ_FILE }),

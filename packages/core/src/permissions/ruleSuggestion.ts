@@ -7,6 +7,7 @@ import {
   CANONICAL_TO_RULE_DISPLAY,
   EDIT_TOOLS,
   getSpecifierKind,
+  matcherColonIndex,
   parseRule,
   READ_TOOLS,
 } from './ruleParser.ts';
@@ -26,6 +27,8 @@ function getSpecifier(context: PermissionCheckContext): string | undefined {
   switch (getSpecifierKind(context.toolName)) {
     case 'command':
       if (!command || /[*\n]/.test(command) || isOpenToAnyCode(command)) return undefined;
+      // `Bash(git:push)` would mean `git push`.
+      if (matcherColonIndex(command.trim()) >= 0) return undefined;
       return command.trim();
     case 'path': {
       // A link may lead elsewhere tomorrow.

@@ -1,5 +1,7 @@
 import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
 import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { getRealPath, makeRelative } from '../utils/paths/paths.ts';
+import { quoteForShell } from '../utils/process/processRunner.ts';
 import {
   matchesCommandPattern,
   matchesNormalisedCommand,
@@ -48,12 +50,14 @@ export function restrictsLine({ specifier }: PermissionRule, line: string): bool
 
 /**
  * Finds the rules that allow a command. Only the command as it is written counts, with no more in
- * front of it than harmless variables. `directory` is where the command runs, as far as that is known.
+ * front of it than harmless variables. `directory` is where the command runs, as far as that is known, and
+ * `isElsewhere` says that this is not the folder of the project.
  */
 export function findAllowingRules(
   rules: readonly PermissionRule[],
   { text, fullText, steersOthers, isFed }: ShellCommand,
   directory?: string,
+  isElsewhere = directory === undefined,
 ): PermissionRule[] {
   const general = rules.filter(allowsAnyCommand);
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
@@ -61,7 +65,7 @@ export function findAllowingRules(
   // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.
   const isRedirected = countWrites(fullText) > countWrites(text);
-  const needsLine = dependsOnLine({ text: command, isFed }, directory === undefined);
+  const needsLine = dependsOnLine({ text: command, isFed }, isElsewhere);
   const covering = rules.filter(rule => {
     const { specifier = '', fromSkill, isUsualOnly } = rule;
     if (fromSkill && isRedirected) return false;
@@ -82,19 +86,23 @@ export function allowsAnyCommand(rule: PermissionRule): boolean {
 
 /**
  * Whether the rest of the line decides what a command does, so that an answer for these words alone would allow more
- * than the user has seen: by a variable, by the folder in which it writes, and by what it reads. Who allowed
- * `psql shop` with one text did not allow it with any other.
+ * than the user has seen: by a variable, by the folder in which it works, and by what it reads. Who allowed
+ * `psql shop` with one text did not allow it with any other, and `rm -rf src` in a copy is not meant for the original.
  */
 export function dependsOnLine(
   { text, isFed }: Pick<ShellCommand, 'text' | 'isFed'>,
-  isMoving: boolean,
+  isElsewhere: boolean,
 ): boolean {
   return (
     (isFed && !TAKES_ONLY_DATA.test(text)) ||
     /[$`]/.test(text.replace(SAME_ANYWHERE, '')) ||
-    (isMoving && countWrites(text) > 0)
+    (isElsewhere && (!RUNS_PROJECT.test(text) || countWrites(text) > 0))
   );
 }
+
+/** In each folder these build, run or show what is there. `git push`, `terraform destroy` and the rest reach further. */
+const RUNS_PROJECT =
+  /^(?:\w+=\S* )*(?:\.{1,2}\/|(?:node|deno|python[\d.]*|ruby|php|(?:ba|z)?sh) [^\s-]|(?:make|just|cargo(?! publish)|git (?:diff|log|show|status)|go|(?:npm|pnpm|yarn|bun) (?:ci|install|run|test)|(?:uv|poetry) (?:install|run|sync)|\S*(?:gradlew?|mvnw?))(?: |$))/;
 
 /** As in `docker run -v "$(pwd)":/work`, where the folder is one of the project. */
 const SAME_ANYWHERE = /\$(?:HOME|PWD|\{(?:HOME|PWD)\}|\((?:pwd|nproc|id -[gu])\))(?!\w)/g;
@@ -128,6 +136,13 @@ function countWrites(command: string): number {
 /** The steps of a review work in the changes of others, and run nothing of them. */
 export function coversForeignTrees(rule: PermissionRule): boolean {
   return allowsAnyCommand(rule) || rule.specifier?.startsWith('"${TARN_CODE_CLI:-tarn}" ') === true;
+}
+
+/** A line that runs in another folder of the project is kept, and found, as one that goes there first. */
+export function writeWithFolder(line: string, folder: string, project: string): string {
+  const path = makeRelative(getRealPath(folder), getRealPath(project));
+  if (path === '.') return line;
+  return `cd ${/^[\w./@+-]+$/.test(path) ? path : quoteForShell(path)} && ${line}`;
 }
 
 export function allowsWholeLine({ specifier }: PermissionRule, line: string): boolean {

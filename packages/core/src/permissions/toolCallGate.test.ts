@@ -212,6 +212,7 @@ test.each([
   [bash('cat secrets/k'), 'Matching deny rule: "Read(./secrets/**)".'],
   [bash('grep -r x .'), 'may do what the rule "Read(./secrets/**)" restricts'],
   [bash('make $X; cat $FILE'), 'may do what the rule "Read(./secrets/**)" restricts'],
+  [bash('for i in 1 2; do echo $i; done > n.txt; wc -l n.txt'), 'use a pipe instead'],
   [ask, 'nobody can give it in this session. The call was not run.'],
 ])('without a user, %j is refused and says why', async ([name, args], reason) => {
   mkdirSync(join(project, 'secrets'));
@@ -273,6 +274,10 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'node --test-only', undefined],
   ['default', 'sudo -u x env A=1 bash', undefined],
   ['default', 'eval make', undefined],
+  // As a rule, this would be one for `git push`.
+  ['default', 'git:push origin', undefined],
+  // A rule for the folder would open the keys in it, too.
+  ['default', 'rg x ~', ['Bash(rg x ~)']],
   // There a rule for any program counts no more.
   ['auto', 'npx tsc', ['Bash(npx tsc)']],
   // The variable chooses code, so no rule for the program covers it.

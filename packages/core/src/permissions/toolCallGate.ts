@@ -4,6 +4,7 @@ import type { SessionValues } from '../config/values.ts';
 import type { ToolFailureKind } from '../engine/scheduler/toolSpans.ts';
 import { isHiddenInHome } from '../files/hiddenHomeFiles.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
@@ -380,16 +381,27 @@ async function describeNobodyThere(
   if (reached) {
     return `${problem} ${describeReachedRule(reached)} ${NAMES_HELP}`;
   }
+  const { command = '', cwd = config.getTargetDir() } = pmCtx;
+  const explained = (await onlyWritesFiles(command, cwd)) ? `${problem} ${ONLY_WRITES}` : problem;
   const rules = await findUsefulRules(config, invocation, pmCtx, signal);
   if (rules.length > 0) {
     const named = rules.map(rule => `\`${rule}\``).join(', ');
-    return `${problem} The user can allow it in the settings, with ${named} in \`permissions.allow\`.`;
+    return `${explained} The user can allow it in the settings, with ${named} in \`permissions.allow\`.`;
   }
-  const { command = '', cwd = config.getTargetDir() } = pmCtx;
   const awaitsTrust =
     !mayRunProjectCode(config.isTrustedFolder()) && mayStartRepositoryPrograms(command, cwd);
-  return awaitsTrust ? `${problem} ${AWAITS_TRUST}` : problem;
+  return awaitsTrust ? `${explained} ${AWAITS_TRUST}` : explained;
 }
+
+/** Models often keep in a file what the next command could have from a pipe. */
+async function onlyWritesFiles(command: string, cwd: string): Promise<boolean> {
+  const withoutFiles = command.replace(INTO_FILE, '');
+  return withoutFiles !== command && isShellCommandReadOnlyASTInDirectory(withoutFiles, cwd);
+}
+
+/** As in `sort a.txt > b.txt`, but not `2>&1` and `2>/dev/null`. */
+const INTO_FILE = /(?<!\d)\d*>>?\s*(?![&>\s]|\/dev\/null)[^\s;|&()]+/g;
+const ONLY_WRITES = 'It would need none if it wrote into no file: use a pipe instead.';
 
 /** What a user who is there would be offered, or else the rule for exactly this call. */
 async function findUsefulRules(

@@ -42,6 +42,10 @@ beforeAll(() => {
   for (const file of ['notes.txt', 'other/notes.txt']) writeFileSync(join(home.project, file), 'x');
   mkdirSync(join(home.project, 'cloned/.git'));
   writeFileSync(join(home.project, 'cloned/.git/HEAD'), 'ref: refs/heads/main\n');
+  mkdirSync(join(home.project, 'tools'));
+  for (const file of ['tools/deploy.js', 'tools/deploy.py', 'cloned/src/a.py', 'start']) {
+    writeFileSync(join(home.project, file), 'x');
+  }
   writeFileSync(join(home.project, 'new.patch'), '--- /dev/null\n+++ b/src/new.c\n');
   writeFileSync(join(home.project, 'tasks.patch'), '+++ "b/\\056vscode/tasks.json"\n');
   mkdirSync(Storage.getMemoriesDir(), { recursive: true });
@@ -53,27 +57,27 @@ afterAll(() => {
   home.remove();
 });
 
-function ask(command: string) {
-  const directory = home.project;
+function ask(command: string, folder = '.') {
   return describeCommand({
     command,
-    directory,
+    directory: join(home.project, folder),
     isBackground: false,
-    projectRoot: directory,
+    projectRoot: home.project,
     isTrusted: true,
     closedReads: [],
   });
 }
 
 /** What is allowed once this command was allowed always. */
-async function allowAlways(command: string) {
-  const { permissionRules = [] } = await ask(command);
+async function allowAlways(command: string, folder?: string) {
+  const { permissionRules = [] } = await ask(command, folder);
   return { permissionRules, isAllowed: judgeWith(permissionRules) };
 }
 
-function judgeWith(permissionsAllow: string[]) {
-  const cwd = home.project;
-  const manager = new PermissionManager(new Config({ targetDir: cwd, permissionsAllow }));
+function judgeWith(permissionsAllow: string[], folder = '.') {
+  const { project } = home;
+  const manager = new PermissionManager(new Config({ targetDir: project, permissionsAllow }));
+  const cwd = join(project, folder);
   return async (command: string) =>
     (await manager.evaluate({ toolName: 'run_shell_command', command, cwd })) === 'allow';
 }
@@ -100,6 +104,9 @@ test.each<[string, string[], string[]]>([
       'out/node_modules/.bin/vitest',
       'npm exec vitest -c x',
       'npx vitest run $X',
+      'npx vitest run --reporter=./tools/deploy',
+      'npx vitest run cloned/src/a.py:3',
+      'cd cloned && npx vitest run',
     ],
   ],
   [
@@ -122,6 +129,7 @@ test.each<[string, string[], string[]]>([
       'RAILS_ENV="staging" npm test',
       "npm test -- 'run()' > new.test.js",
       'npm test notes.md',
+      'npm test tools/deploy.js',
       'cd node_modules/other && npm test',
       'cd cloned/src && npm test',
       "npm test -- 'run()' | tee new.test.js",
@@ -131,7 +139,11 @@ test.each<[string, string[], string[]]>([
       'npm test | grep -r x | tee a.log',
     ],
   ],
-  ['npx mocha', ['npx mocha a', 'npx mocha -g x'], ['npx mocha tools/deploy.js']],
+  [
+    'npx mocha',
+    ['npx mocha a', 'npx mocha -g x', 'npx mocha tests'],
+    ['npx mocha tools/deploy.js', 'npx mocha tools', 'npx mocha -R tools/deploy'],
+  ],
   [
     'bash -n a.sh',
     ['bash -n src/b.sh'],
@@ -198,6 +210,11 @@ test.each<[string, string[], string[]]>([
       'pytest -- notes.txt',
       'pytest other/*',
       'pytest node_modules/other',
+      'pytest cloned/src/a.py::test_x',
+      'pytest --pyargs cloned.src.a',
+      'pytest tools/deploy.py',
+      'pytest -W error::tools.deploy.X',
+      'pytest --doctest-modules .',
       "pytest '\n>>> run()' 2> new.txt",
       'cd tests && pytest -q x &>> new.txt',
       'x=new.txt; pytest -q x > $x',
@@ -273,7 +290,12 @@ test.each<[string, string[], string[]]>([
   [
     'yq .a a.yaml',
     ["yq '.b[0].name' src/b.yaml", 'yq .a a.yaml > a.log'],
-    ['yq -n \'load("../key")\'', "yq -n 'strenv(API_KEY)'", "yq '$ENV' a.yaml"],
+    [
+      'yq \'"x"\' a.yaml > tslint.json',
+      'yq -n \'load("../key")\'',
+      "yq -n 'strenv(API_KEY)'",
+      "yq '$ENV' a.yaml",
+    ],
   ],
   ['rspec', ['rspec spec/a_spec.rb:12', 'rspec spec'], ['rspec tools/deploy.rb']],
   ['tox', ['tox -e py311,lint'], ['tox -e release', 'tox -erelease']],
@@ -293,6 +315,7 @@ test.each<[string, string[], string[]]>([
       'mypy --python-exec=./x src',
       'mypy --junit-xml=a src',
       'mypy --install-types src',
+      'mypy --config-file=notes.txt src',
     ],
   ],
   [
@@ -320,6 +343,7 @@ test.each<[string, string[], string[]]>([
       'node --test -- tools/deploy.js',
       'node --test tests/notes.md',
       'node --test tools/deploy.js',
+      'node --test cloned/src/a.js',
       'node x',
     ],
   ],
@@ -337,7 +361,11 @@ test.each<[string, string[], string[]]>([
   [
     'python manage.py test',
     ['python manage.py test app.tests -v 2'],
-    ['python manage.py flush', 'python manage.py test --settings=x'],
+    [
+      'python manage.py flush',
+      'python manage.py test --settings=x',
+      'python manage.py test tools.deploy',
+    ],
   ],
   [
     "curl -s -o /dev/null -w '%{http_code}' http://localhost:3000/a",
@@ -380,6 +408,8 @@ test.each<[string, string[], string[]]>([
       'go test -o src/main.go ./x',
       'go test -exec ./e ./...',
       'go test -coverprofile=src/main.go ./...',
+      'go test -coverprofile=notes.txt ./...',
+      'go test ./cloned/...',
       'go test -c ./x',
       'go test ./... -args -x',
       'go test -mod=mod example.org/x',
@@ -418,6 +448,7 @@ test.each<[string, string[], string[]]>([
     ],
     [
       'gcc -o Makefile a.o',
+      'gcc -o start a.o',
       'gcc -E -o makefile a.c',
       'gcc -Dputs=system a.c',
       'gcc -D puts=system a.c',
@@ -482,6 +513,7 @@ test.each<[string, string[], string[]]>([
       'git branch -M main',
       'git branch --delete main',
       'git branch --del main',
+      'git branch -u other/main',
     ],
   ],
   [
@@ -501,6 +533,8 @@ test.each<[string, string[], string[]]>([
   ],
   ['git tag v1', ['git tag -a v2 -m x'], ['git tag -d v1', 'git tag -f v1', 'git tag --delete v1']],
   ['git gc --quiet', [], ['git gc --prune=now']],
+  ['git fetch', ['git fetch origin main'], ['git fetch cloned main', 'git fetch x:y']],
+  ['clang-format -i src/main.c', ['clang-format -i src/*.c'], ['clang-format -i notes.txt']],
   ['git stash push -m a', ['git stash push -u src'], ['git stash drop', 'git stash clear']],
   [
     'docker compose up -d',
@@ -523,6 +557,7 @@ test.each<[string, string[], string[]]>([
     ['docker build -t b:1 -f x/Dockerfile --no-cache .'],
     [
       'docker build -f notes.txt .',
+      'docker build -qfcloned/Dockerfile .',
       'docker build --push -t a .',
       'docker build --secret id=a,src=.env .',
       'docker build --ssh default .',
@@ -596,7 +631,12 @@ test.each<[string, string[], string[]]>([
   [
     'mkdir -p out/a',
     ['mkdir b', 'mkdir "$x"'],
-    ['rmdir b', 'mkdir "${API_KEY:0:9}" "${API_KEY:9}"', "mkdir -v 'run()' > new.py"],
+    [
+      'mkdir ./-rf',
+      'rmdir b',
+      'mkdir "${API_KEY:0:9}" "${API_KEY:9}"',
+      "mkdir -v 'run()' > new.py",
+    ],
   ],
   // What stands in the line beside it has a rule of its own.
   [
@@ -648,6 +688,20 @@ test.each([
   const { permissionRules, isAllowed } = await allowAlways(approved);
   expect(permissionRules).toEqual([`Bash(${approved})`]);
   expect([await isAllowed(approved), await isAllowed(other)]).toEqual([true, false]);
+});
+
+test.each([
+  ['rm -rf src', 'out', ['cd out && rm -rf src']],
+  ['git push', 'cloned', ['cd cloned && git push']],
+  ['terraform destroy', 'src', ['cd src && terraform destroy']],
+  ['rm -rf src', '.', ['rm -rf src']],
+])('%s, allowed always in %s, is not allowed elsewhere', async (command, folder, rules) => {
+  const { permissionRules, isAllowed } = await allowAlways(command, folder);
+  expect(permissionRules).toEqual(rules.map(rule => `Bash(${rule})`));
+  const folders = ['.', 'out', 'src', 'cloned'];
+  const open = await Promise.all(folders.map(it => judgeWith(permissionRules, it)(command)));
+  expect(folders.filter((_, index) => open[index])).toEqual([folder]);
+  expect(await isAllowed(`git -C cloned ${command.replace(/^git /, '')}`)).toBe(false);
 });
 
 test.each(['Bash(tar …)', 'Bash(sed -i …)', 'Bash(git merge …)'])(
@@ -740,16 +794,19 @@ test('a file that the rules close is closed to a linter, too', async () => {
   writeFileSync(join(home.project, 'key.sh'), 'x');
   const config = new Config({
     targetDir: home.project,
-    permissionsAllow: ['Bash(shellcheck …)', 'Bash(git commit …)'],
+    permissionsAllow: ['Bash(shellcheck …)', 'Bash(git commit …)', 'Bash(prettier …)'],
     permissionsDeny: ['Read(key.sh)', 'Read(/out/**)'],
   });
   const manager = new PermissionManager(config);
   const judge = (command: string) =>
     manager.evaluate({ toolName: 'run_shell_command', command, cwd: home.project });
   expect(await judge('shellcheck src/main.c')).toBe('allow');
-  for (const line of ['shellcheck key.sh', 'git commit -F key.sh', 'shellcheck out']) {
+  writeFileSync(join(home.project, 'out/a.md'), 'x');
+  const lines = ['shellcheck key.sh', 'shellcheck k*.sh', 'git commit -F key.sh', 'shellcheck out'];
+  for (const line of [...lines, 'prettier .', 'prettier */*.md']) {
     expect([line, await judge(line)]).toEqual([line, 'ask']);
   }
+  expect(await judge('prettier --check .')).toBe('allow');
 });
 
 test('git takes in no file by the way that the rules close, or that has the name of a key', async () => {

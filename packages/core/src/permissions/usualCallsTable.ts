@@ -50,12 +50,13 @@ const PYTEST: UsualCalls = {
   short: 'vqxslhk:m:n:p:r:W:',
   long:
     'asyncio-mode= benchmark-only benchmark-skip capture= co collect-only color= cov? cov-report= deselect= ' +
-    'disable-warnings disable-pytest-warnings dist= doctest-modules durations= durations-min= ' +
+    'disable-warnings disable-pytest-warnings dist= durations= durations-min= ' +
     'exitfirst failed-first ff fixtures full-trace ignore= ignore-glob= import-mode= last-failed lf ' +
     'log-cli-level= log-level= markers maxfail= new-first nf no-cov no-header no-migrations ' +
     'no-summary numprocesses= pyargs quiet randomly-seed= reruns= reruns-delay= reuse-db runxfail ' +
     'setup-show showlocals stepwise strict-config strict-markers sw tb= timeout= verbose',
-  more: '--junitxml= --junit-xml= --snapshot-update',
+  // All modules of the project are loaded then, also `deploy.py`.
+  more: '--doctest-modules --junitxml= --junit-xml= --snapshot-update',
   // Behind a colon stands where the report goes. A plugin may be any module of the project, such as `deploy`.
   unusual:
     / --cov-report[= ](?!(?:term|term-missing|html|xml|json)(?::skip-covered)? )| -\w*p(?! ?(?:no:|xdist |pytest_))/,
@@ -153,6 +154,8 @@ const MYPY: UsualCalls = {
     'no-error-summary no-incremental package= platform= pretty python-version= ' +
     'show-column-numbers show-error-codes show-error-context show-traceback strict strict-optional ' +
     'verbose warn-return-any warn-unreachable warn-unused-ignores',
+  // The settings name modules to load, and files to write.
+  unusual: / --config-file(?![ =][^ ]*(?:mypy\.ini|pyproject\.toml|setup\.cfg) )/,
 };
 
 const CARGO_SHORT = 'F:j:p:qrv';
@@ -173,7 +176,7 @@ const CARGO_TEST: UsualCalls = {
 const GO_BUILD_WORDS = 'a|n|v|x|p|race|trimpath|tags|mod(?==(?:readonly|vendor)$)';
 const GO_TEST: UsualCalls = {
   words: new RegExp(
-    `^--?(?:${GO_BUILD_WORDS}|bench|benchmem|benchtime|count|cover|covermode|coverpkg|cpu|failfast|fullpath|json|list|parallel|run|short|shuffle|skip|timeout|vet)(?:=.*)?$|^--?coverprofile=\\w[\\w.-]*\\.(?:out|txt|cov)$`,
+    `^--?(?:${GO_BUILD_WORDS}|bench|benchmem|benchtime|count|cover|covermode|coverpkg|cpu|failfast|fullpath|json|list|parallel|run|short|shuffle|skip|timeout|vet)(?:=.*)?$|^--?coverprofile=(?:\\w[\\w.-]*\\.(?:out|cov)|cov[\\w.-]*\\.txt)$`,
     's',
   ),
   more: '-o= -coverprofile=',
@@ -312,7 +315,12 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       unusual:
         / -\w*e(?! ?(?:(?:py\d[\w.-]*|cov\w*|flake8|lint|mypy|tests?|docs?|typing|unit),?)+ )/,
     },
-    unittest: { short: 'bcfk:qv', long: 'buffer failfast locals quiet verbose' },
+    unittest: {
+      short: 'bcfk:qv',
+      long: 'buffer failfast locals quiet verbose',
+      // The second word says which files are tests.
+      unusual: / discover \S+ (?=[^\s-])(?!\S*test)/,
+    },
     vitest: JS_TESTS,
 
     // Checks.
@@ -330,7 +338,13 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'check color diff exclude= fast include= line-length= no-color preview quiet safe skip-string-normalization target-version= verbose',
       less: '--check --diff',
     },
-    'clang-format': { short: 'n', long: 'dry-run style= verbose Werror', more: '-i' },
+    'clang-format': {
+      short: 'n',
+      long: 'dry-run style= verbose Werror',
+      more: '-i',
+      // It takes each text for C.
+      operands: /\.(?:c|cc|cpp|cs|cu|cxx|h|hh|hpp|hxx|inl|java|m|mm|proto)$/,
+    },
     eslint: ESLINT,
     flake8: {
       short: 'qv',
@@ -495,7 +509,12 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'all dry-run intent-to-add update verbose',
       more: '-f --force',
     },
-    'git branch': { short: 'qtu:v', long: 'no-track quiet set-upstream-to= track?' },
+    'git branch': {
+      short: 'qtv',
+      long: 'no-track quiet track?',
+      // The next `git push` goes there.
+      more: '-u= --set-upstream-to=',
+    },
     'git checkout -b': { short: 'qt', long: 'no-track quiet track?' },
     'git commit': {
       short: 'aF:im:oqsu',

@@ -133,19 +133,35 @@ function listenOnce(): void {
   if (isListening) return;
   isListening = true;
   process.on('exit', runSyncRoutines);
-  for (const signal of ENDING_SIGNALS) process.on(signal, onSignal);
+  for (const signal of ENDING_SIGNALS) process.on(signal, onOwnSignal);
 }
 
 /**
- * For a signal that another process has got in our place. A terminal sends one to both: then it has
- * been acted on already.
+ * For a signal that another process has got in our place. A terminal sends one to both: then it has been
+ * acted on already, however late the other process tells of it.
  */
 export async function receiveSignalFromParent(signal: EndingSignal): Promise<void> {
-  await new Promise(resolve => setTimeout(resolve, SAME_SIGNAL_MS / 2));
-  if (Date.now() - lastSignalAt > SAME_SIGNAL_MS) onSignal(signal);
+  await new Promise(resolve => setTimeout(resolve, OWN_SIGNAL_MS));
+  const own = ownSignals.findIndex(
+    it => it.signal === signal && it.at > Date.now() - LATEST_WORD_MS,
+  );
+  if (own < 0) onSignal(signal);
+  else ownSignals.splice(0, own + 1);
 }
 
-const SAME_SIGNAL_MS = 200;
+const OWN_SIGNAL_MS = 100;
+const LATEST_WORD_MS = 10_000;
+
+/** Those that this process got itself and of which its parent has not told yet. */
+const ownSignals: Array<{ signal: EndingSignal; at: number }> = [];
+
+function onOwnSignal(signal: EndingSignal): void {
+  ownSignals.push({ signal, at: Date.now() });
+  onSignal(signal);
+}
+
+/** On a busy machine a parent passes a signal on that much later. */
+const SAME_SIGNAL_MS = 1_000;
 let lastSignalAt = 0;
 let signalsSeen = 0;
 

@@ -1,10 +1,13 @@
 /**
  * The forms in which programs write a key by themselves: in JSON, in an address, in a page, in a line for the
  * shell, and in the header that signs in with it.
+ *
+ * The first letter may be missing: what stands in front of a key can make one character of both, as in `\x81s`.
  */
 export function describeForms(key: string): RegExp {
-  const escaped = (key.match(/\\+|[^\\]/gu) ?? []).map(describeSign).join('');
-  return new RegExp([escaped, ...encodeInside(key)].join('|'), 'g');
+  const [first = '', ...rest] = (key.match(/\\+|[^\\]/gu) ?? []).map(describeSign);
+  const escaped = `${first}?${rest.join('')}`;
+  return new RegExp([escaped, ...encodeInside(key), ...readInPairs(key)].join('|'), 'g');
 }
 
 /** `p%40ss` is `p@ss`. */
@@ -60,5 +63,17 @@ function encodeInside(key: string): string[] {
     return inner.length >= 8
       ? inner.replace(/[+/]/g, sign => (sign === '+' ? '[+-]' : '[/_]'))
       : [];
+  });
+}
+
+/**
+ * Behind a byte-order mark each two letters are taken for one character, mostly a Chinese one. As above, it depends on
+ * the place where the key begins.
+ */
+function readInPairs(key: string): string[] {
+  const bytes = Buffer.from(key);
+  return [0, 1].flatMap(start => {
+    const pairs = bytes.subarray(start, bytes.length - ((bytes.length - start) % 2));
+    return [pairs, Buffer.from(pairs).swap16()].map(it => it.toString('utf16le'));
   });
 }

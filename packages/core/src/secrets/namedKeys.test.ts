@@ -13,6 +13,7 @@ test.each<[unknown, string]>([
   [{ proxy: 'http://bob:Pr0xy-pass@host:80' }, 'Pr0xy-pass'],
   [{ DATABASE_URL: 'postgres://me:s3cretpw99@db/shop' }, 's3cretpw99'],
   [{ DB_PASSWORD: 'correcthorse42' }, 'correcthorse42'],
+  [{ MYSQL_PWD: 'korrekt7pferd' }, 'korrekt7pferd'],
 ])('the key in %j is known', (settings, key) => {
   expect(hideUsedKeys(key)).toBe(key);
   rememberKeysIn(settings);

@@ -23,7 +23,7 @@ export function rememberKeysIn(value: unknown, name = ''): void {
 
 function rememberNamedKey(name: string, value: string): void {
   if (KEY_NAME.test(name) && KEY_VALUE.test(value) && !isPath(value)) {
-    (/PASS/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
+    (/PASS|PWD/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
     return;
   }
   maskSecrets(value, (secret, sign) => {
@@ -33,7 +33,9 @@ function rememberNamedKey(name: string, value: string): void {
   });
 }
 
-const KEY_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
+/** `MYSQL_PWD` is one, and `PWD` the current folder. */
+const KEY_NAME =
+  /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)PWD|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
 /** No address and no sentence. */
 const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
 

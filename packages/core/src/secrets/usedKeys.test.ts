@@ -43,6 +43,9 @@ test.each([
   (key: string) => key.replaceAll('&', '&amp;').replaceAll('"', '&quot;'),
   (key: string) => key.replace(/\W/g, '\\$&'),
   ...['', 'a:', 'bob:', 'user:'].map(name => (key: string) => btoa(name + key)),
+  // A wrong character set: `\x81f` becomes one character, and behind a byte-order mark each pair does.
+  (key: string) => `乫${key.slice(1)}`,
+  ...['', 'a'].map(before => (key: string) => Buffer.from(before + key).toString('utf16le')),
 ])('a key is found in the form that programs give it: %s', write => {
   rememberUsedKeys('f1/"x\\y&=Middle4711+end');
   const text = write('f1/"x\\y&=Middle4711+end');

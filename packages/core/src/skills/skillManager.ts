@@ -45,6 +45,7 @@ export class SkillManager {
   private readonly config: SkillManagerHost;
   private readonly bundledRoot: string;
   private cache: SkillCache | undefined;
+  private bundled: FoundSkills | undefined;
   private latestRefresh: Promise<void> | undefined;
   private readonly listeners = new Set<(change: SkillChange) => void>();
   private skipsSlashReload = false;
@@ -244,9 +245,15 @@ export class SkillManager {
             };
           }),
         ),
-      add('bundled', () => readSkillsFolder(this.bundledRoot, 'bundled')),
+      add('bundled', () => this.readBundled()),
     ]);
     return found;
+  }
+
+  /** Once: they belong to the program, and so stay as they are while it runs. */
+  private async readBundled(): Promise<FoundSkills> {
+    this.bundled ??= await readSkillsFolder(this.bundledRoot, 'bundled');
+    return this.bundled;
   }
 
   /** What the user and the project have added. In the home folder both are the same. */

@@ -1,5 +1,8 @@
+import { readClosingJson } from '../engine/chat/writtenCallForms.ts';
+import { isRecord } from '../utils/json/isRecord.ts';
 import type { JsonSchema } from '../utils/json/schemaCoercion.ts';
 import { defineTool } from './base/defineTool.ts';
+import { getUnknownArguments } from './base/foreignArguments.ts';
 import { BaseToolInvocation } from './base/toolBase.ts';
 import { ToolNames } from './base/toolNames.ts';
 import { Kind, type ToolResult } from './base/toolTypes.ts';
@@ -18,6 +21,18 @@ export const SyntheticOutputTool = defineTool<object, JsonSchema>({
   alwaysLoad: true,
   invoke: params => new StructuredOutputInvocation(params),
 });
+
+/**
+ * Many models write the value as their last words, alone or in a code block. Only one that has nothing else
+ * in it than what the schema describes is meant as the answer.
+ */
+export function readWrittenValue(text: string, schema: JsonSchema): object | undefined {
+  const value = readClosingJson(text);
+  if (!isRecord(value) || Object.keys(value).length === 0) return undefined;
+  if (getUnknownArguments(value, schema).length > 0) return undefined;
+  const tool = new SyntheticOutputTool(schema);
+  return tool.validateToolParams(value) === null ? value : undefined;
+}
 
 class StructuredOutputInvocation extends BaseToolInvocation<object> {
   getDescription(): string {

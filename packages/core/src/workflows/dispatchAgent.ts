@@ -163,9 +163,10 @@ function createAnswer(schema: unknown, endAgent: () => void) {
   const fault = findSchemaFault(schema);
   if (fault || !isRecord(schema)) throw new Error(`The schema can't be used. ${fault}`);
   const given = new Map<string, Record<string, unknown>>();
+  const tool = new SyntheticOutputTool(schema);
   const answer = {
-    tool: new SyntheticOutputTool(schema),
-    value: undefined as Record<string, unknown> | undefined,
+    tool,
+    value: undefined as object | undefined,
     failures: 0,
     follow(emitter: AgentEventEmitter): void {
       emitter.on('tool_call', ({ name, callId, args }) => {
@@ -173,7 +174,9 @@ function createAnswer(schema: unknown, endAgent: () => void) {
       });
       emitter.on('tool_result', ({ name, callId, success }) => {
         if (name !== ToolNames.STRUCTURED_OUTPUT || answer.value) return;
-        if (success) answer.value = given.get(callId);
+        const args = success && given.get(callId);
+        // The scheduler has kept what the model wrote. Built, it has the types of the schema.
+        if (args) answer.value = tool.build(structuredClone(args)).params;
         else answer.failures++;
         if (answer.value || answer.failures >= MAX_ANSWERS) endAgent();
       });

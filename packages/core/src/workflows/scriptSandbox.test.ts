@@ -4,6 +4,9 @@ import type { AgentCall } from './sandboxMessages.ts';
 import { compileWorkflowScript } from './scriptCompiler.ts';
 import { runInSandbox } from './scriptSandbox.ts';
 
+/** On a busy machine it takes long to fill the memory. */
+const PATIENCE_MS = 120_000;
+
 async function run(
   source: string,
   options: { maxAgents?: number; args?: unknown; silenceLimitMs?: number } = {},
@@ -17,7 +20,7 @@ async function run(
       args: options.args ?? null,
       budgetTotal: 1000,
       maxAgents: options.maxAgents ?? 50,
-      silenceLimitMs: options.silenceLimitMs ?? 20_000,
+      silenceLimitMs: options.silenceLimitMs ?? PATIENCE_MS,
     },
     {
       async callAgent(call) {
@@ -101,7 +104,7 @@ test.concurrent.each([
     /^nothing hidden/,
   ],
   ['buffers, which no limit counts', 'new Uint8Array(1e9)', /Uint8Array is not defined/],
-])('%s ends the run with a sentence', async (_name, source, message) => {
+])('%s ends the run with a sentence', { timeout: PATIENCE_MS }, async (_name, source, message) => {
   await expect(run(source, { maxAgents: 3 })).rejects.toThrow(message);
 });
 

@@ -38,18 +38,20 @@ export async function runInSandbox(
     // It may have ended just now; the listener below tells how.
     if (child.connected) child.send(JSON.stringify(message), () => {});
   };
-  let lastSign = Date.now();
+  // Not by the clock: while the whole machine sleeps, or is too busy for this process, no script answers.
+  let silentPulses = 0;
   let calls = 0;
   const pulse = setInterval(() => {
-    if (Date.now() - lastSign > silenceLimitMs) child.kill('SIGKILL');
-    else send({ type: 'ping' });
-  }, silenceLimitMs / 10);
+    if (silentPulses >= LONGEST_SILENCE) return child.kill('SIGKILL');
+    silentPulses += 1;
+    send({ type: 'ping' });
+  }, silenceLimitMs / LONGEST_SILENCE);
   try {
     return await new Promise((resolve, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason), { once: true });
       child.on('error', reject);
       child.on('exit', (code, endedBy) => {
-        const isSilent = code === STUCK_EXIT_CODE || Date.now() - lastSign > silenceLimitMs;
+        const isSilent = code === STUCK_EXIT_CODE || silentPulses >= LONGEST_SILENCE;
         const isFull = endedBy === 'SIGABRT' || code === ABORT_EXIT_CODE;
         const reason = isSilent
           ? describeSilence(silenceLimitMs)
@@ -59,7 +61,7 @@ export async function runInSandbox(
         reject(new Error(reason));
       });
       child.on('message', text => {
-        lastSign = Date.now();
+        silentPulses = 0;
         const message = parseFromSandbox(String(text));
         if (!message) reject(new Error('The process of the script says what nobody understands.'));
         else if (message.type === 'done') resolve(message.result);
@@ -103,6 +105,8 @@ async function startSandbox(): Promise<ChildProcess> {
 }
 
 const SILENCE_LIMIT_MS = 30_000;
+/** In pulses. */
+const LONGEST_SILENCE = 10;
 const MEMORY_LIMIT_MB = 256;
 /** How Node.js ends when there is no memory left, where that is no signal. */
 const ABORT_EXIT_CODE = 134;

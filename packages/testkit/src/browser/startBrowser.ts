@@ -6,6 +6,8 @@ export async function startBrowser(): Promise<Browser> {
   return puppeteer.launch({
     executablePath: await installBrowser(),
     headless: 'shell',
+    // A busy machine takes longer than the half minute that the library allows.
+    timeout: 120_000,
     // As root it starts only so. No option here may loosen what pages may do to each other: with
     // `--disable-web-security`, as some presets have it, a test of these rules proves nothing.
     // The microphone is one of the browser's own, which beeps.

@@ -4,7 +4,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SkillDetail, SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import {
   getAvailableCommands,
-  getCommandService,
+  reloadCommands,
 } from '../../slashCommands/registry/commandService.ts';
 import type { Session } from './acpSession.ts';
 
@@ -18,7 +18,7 @@ export interface CommandsSnapshot {
 /** Exactly the commands that run here. */
 export async function buildAvailableCommandsSnapshot(config: Config): Promise<CommandsSnapshot> {
   // It is asked for when something has changed.
-  await (await getCommandService(config)).reload();
+  await reloadCommands(config);
   const commands = (await getAvailableCommands(config, undefined, 'acp')).filter(
     ({ hidden, userInvocable }) => !hidden && userInvocable !== false,
   );

@@ -77,7 +77,7 @@ export async function startWatchers(
     },
   });
   config.afterStart(() => watchExtensions(config, frontEnd));
-  config.afterStart(() => watchSkills(config, frontEnd));
+  config.afterStart(() => void watchSkills(config, frontEnd));
   config.afterStart(() => {
     const release = watchCommandFiles(config, () => void frontEnd.reloadCommands?.());
     config.addOwnedResource({ name: 'command file watcher', release });
@@ -149,13 +149,16 @@ function watchExtensions(config: Config, frontEnd: WatcherFrontEnd): void {
   watcher.startWatching().catch(error => logger.warn('The extensions are not watched:', error));
 }
 
-/** Also reads them for the first time: the list of commands was made before. */
-function watchSkills(config: Config, frontEnd: WatcherFrontEnd): void {
+/** The list of commands was made before the session could tell its skills, so it is made anew in any case. */
+async function watchSkills(config: Config, frontEnd: WatcherFrontEnd): Promise<void> {
   const skills = config.getSkillManager();
-  skills?.addChangeListener(({ reloadsCommands }) => {
+  if (!skills) return;
+  await skills.startWatching().catch(error => logger.warn('The skills are not watched:', error));
+  // Only now: the start reads them more than once, and would tell of each time.
+  skills.addChangeListener(({ reloadsCommands }) => {
     if (reloadsCommands) void frontEnd.reloadCommands?.();
   });
-  skills?.startWatching().catch(error => logger.warn('The skills are not watched:', error));
+  await frontEnd.reloadCommands?.();
 }
 
 const logger = createDebugLogger('WATCHERS');

@@ -2,7 +2,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { WatchedSession } from '../../config/watchers/startWatchers.ts';
-import { getCommandService } from '../../slashCommands/registry/commandService.ts';
+import { reloadCommands } from '../../slashCommands/registry/commandService.ts';
 import { createExtensionRefreshQueue } from '../../slashCommands/shared/extensionRefreshQueue.ts';
 
 /** What people edit reaches a session that a program drives, too. Standard output is the program's. */
@@ -10,13 +10,13 @@ export async function followSettings(session: WatchedSession): Promise<void> {
   try {
     const { startWatchers } = await import('../../config/watchers/startWatchers.ts');
     const { config } = session;
-    const reloadCommands = async () => (await getCommandService(config)).reload();
+    const reload = () => reloadCommands(config);
     await startWatchers(session, {
       notify: (_kind, text) => writeStderrLine(text),
-      reloadCommands,
+      reloadCommands: reload,
       refreshExtensionContent: createExtensionRefreshQueue({
         config,
-        reloadCommands,
+        reloadCommands: reload,
         showError: writeStderrLine,
       }),
     });

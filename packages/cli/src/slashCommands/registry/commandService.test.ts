@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest';
+import { Config } from '@tarn-code/core/config/config';
+import { SkillManager } from '@tarn-code/core/skills/skillManager';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { expect, test, vi } from 'vitest';
 import type { SlashCommand } from '../model/slashCommand.ts';
 import type { CommandLoader } from './builtinCommands.ts';
-import { CommandService } from './commandService.ts';
+import { CommandService, getAvailableCommands, reloadCommands } from './commandService.ts';
 
 const command = (name: string, rest: Partial<SlashCommand> = {}): SlashCommand => ({
   name,
@@ -59,4 +62,29 @@ test('a reload gives a new list, and an older one that ends later changes nothin
   waiting[2]?.([command('old')]);
   setImmediate(() => waiting[3]?.([command('newest')]));
   expect(await overtaken).toEqual(['newest']);
+});
+
+test('the commands of a session are read once for its first reload, and anew for each later one', async () => {
+  const home = createTestHome({ git: false });
+  vi.stubEnv('TARN_HOME', home.tarnHome);
+  const write = (name: string) =>
+    home.write(`${home.tarnHome}/commands/${name}.md`, `---\ndescription: ${name}\n---\nText`);
+  const config = new Config({ targetDir: home.project, sessionId: 's' });
+  config.skillManager = new SkillManager(config);
+  const reads = vi.spyOn(config.skillManager, 'listSkills');
+  const list = async () =>
+    (await getAvailableCommands(config, undefined, 'interactive')).map(({ name }) => name);
+  try {
+    write('one');
+    await reloadCommands(config);
+    const readsOfOne = reads.mock.calls.length;
+    expect(await list()).toContain('one');
+    write('two');
+    await reloadCommands(config);
+    expect(await list()).toContain('two');
+    expect(reads).toHaveBeenCalledTimes(2 * readsOfOne);
+  } finally {
+    vi.unstubAllEnvs();
+    home.remove();
+  }
 });

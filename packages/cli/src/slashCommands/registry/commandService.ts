@@ -122,6 +122,13 @@ export function getCommandService(
   return service;
 }
 
+/** What has just been made for the first time need not be made again. */
+export async function reloadCommands(config: Config | undefined): Promise<void> {
+  const known = services.get(config ?? NO_SESSION);
+  if (known) await (await known).reload();
+  else await getCommandService(config);
+}
+
 const services = new WeakMap<object, Promise<CommandService>>();
 const NO_SESSION = {};
 

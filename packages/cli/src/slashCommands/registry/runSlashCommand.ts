@@ -25,7 +25,12 @@ import type {
   SlashCommandResult,
 } from '../model/slashCommand.ts';
 import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
-import { type CommandService, getCommandService, isOpenToSession } from './commandService.ts';
+import {
+  type CommandService,
+  getCommandService,
+  isOpenToSession,
+  reloadCommands,
+} from './commandService.ts';
 import { runSkillStack } from './skillStack.ts';
 import type { SlashOutcome } from './slashOutcome.ts';
 
@@ -218,8 +223,7 @@ function createContext(
       ...(host.screen && { screen: host.screen }),
       pendingItem: host.pendingItem ?? null,
       isIdleRef: host.isIdleRef ?? { current: true },
-      reloadCommands:
-        host.reloadCommands ?? (async () => (await getCommandService(config)).reload()),
+      reloadCommands: host.reloadCommands ?? (() => reloadCommands(config)),
     },
     executionMode: mode,
     ...(policy && { executionPolicy: policy }),

@@ -2,7 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import {
   getAvailableCommands,
-  getCommandService,
+  reloadCommands,
 } from '../../slashCommands/registry/commandService.ts';
 import { StateStore } from '../../utils/stateStore.ts';
 import {
@@ -22,21 +22,23 @@ export class CommandList {
   }
 
   async load(): Promise<void> {
-    const [recent] = await Promise.all([loadRecentCommands(), this.read()]);
+    const [recent, commands] = await Promise.all([loadRecentCommands(), this.read()]);
+    // Both at once, for a single drawing.
     this.recent.set(recent);
+    this.state.set(commands);
   }
 
   /** Takes over what has changed in files, extensions and tool servers. */
   readonly reload = async (): Promise<void> => {
-    await (await getCommandService(this.config)).reload();
-    await this.read();
+    await reloadCommands(this.config);
+    this.state.set(await this.read());
   };
 
   async noteUse(name: string): Promise<void> {
     this.recent.set(await noteCommandUse(name));
   }
 
-  private async read(): Promise<void> {
-    this.state.set(await getAvailableCommands(this.config, undefined, 'interactive'));
+  private read(): Promise<readonly SlashCommand[]> {
+    return getAvailableCommands(this.config, undefined, 'interactive');
   }
 }

@@ -82,6 +82,7 @@ export class InterfaceSession {
     this.turns = new TurnRunner({
       config,
       addItem,
+      markCommandAsPrompt: this.history.markCommandAsPrompt,
       conversation: this.conversation,
       tools: this.tools,
       promptLog: this.messageLog,

@@ -29,7 +29,23 @@ export async function rewind(
   restoresOutside = false,
 ): Promise<void> {
   if (choice === 'cancel') return;
-  assertIdle(session);
+  await changeBetweenTurns(session, () => takeBack(session, item, choice, restoresOutside));
+}
+
+/** News may come at any time, and would open a turn in a conversation that is about to be another one. */
+function changeBetweenTurns(
+  { turns, prompts }: InterfaceSession,
+  change: () => Promise<void>,
+): Promise<void> {
+  return turns.runBetweenTurns(change).finally(prompts.drain);
+}
+
+async function takeBack(
+  session: InterfaceSession,
+  item: PromptItem,
+  choice: Exclude<RestoreChoice, 'cancel'>,
+  restoresOutside: boolean,
+): Promise<void> {
   const { config } = session.starting;
   const { history, requests } = session;
   const shown = canUndoRewind(config) ? shownBefore(config).items : history.items.get();
@@ -46,14 +62,10 @@ export async function rewind(
   const { filesChanged = [], filesFailed = [], folder } = result ?? {};
   assertAllRestored(filesFailed);
   if (choice !== 'code') {
-    shownBefore(config).items = shown;
     const items = history.items.get();
-    history.loadHistory(
-      items.slice(
-        0,
-        items.findIndex(({ id }) => id === item.id),
-      ),
-    );
+    const keptCount = items.findIndex(({ id }) => id === item.id);
+    Object.assign(shownBefore(config), { items: shown, keptCount });
+    history.loadHistory(items.slice(0, keptCount));
     // The last thing left on the screen may be that it works elsewhere.
     if (folder) {
       history.addItem({ type: 'info', text: t('Now working in {{folder}}', { folder }) });
@@ -65,32 +77,33 @@ export async function rewind(
 }
 
 /** What stood on the screen before the last rewind. */
-const shownBefore = keepForSession<{ items: readonly HistoryItem[] }>(() => ({ items: [] }));
+const shownBefore = keepForSession<{ items: readonly HistoryItem[]; keptCount: number }>(() => ({
+  items: [],
+  keptCount: 0,
+}));
 
 /** Brings back the conversation as it was before the last rewind. */
-export async function undoRewoundConversation(session: InterfaceSession): Promise<void> {
-  assertIdle(session);
-  const { config } = session.starting;
-  await undoRewind(config);
-  session.history.loadHistory(shownBefore(config).items);
-  shownBefore(config).items = [];
+export function undoRewoundConversation(session: InterfaceSession): Promise<void> {
+  const { history, starting } = session;
+  const { config } = starting;
+  return changeBetweenTurns(session, async () => {
+    await undoRewind(config);
+    const { items, keptCount } = shownBefore(config);
+    // The agent may have worked since, on news or for a shell command.
+    const since = history.items.get().slice(keptCount);
+    history.loadHistory(items);
+    for (const { id: _, timestamp, ...item } of since) history.addItem(item, timestamp?.getTime());
+    shownBefore(config).items = [];
+  });
 }
 
 /** What the files held before the last restore, or before an older one. */
-export async function undoRestore(
-  session: InterfaceSession,
-  replaced?: ReplacedCopies,
-): Promise<void> {
-  assertIdle(session);
-  const result = await session.starting.config.getFileHistoryService()?.undoRestore(replaced);
-  assertAllRestored(result?.filesFailed ?? []);
-  reportRestored(session, result?.filesChanged ?? []);
-}
-
-/** A turn may have begun while the dialog was open. It would go on without the prompt that it answers. */
-function assertIdle({ turns }: InterfaceSession): void {
-  if (turns.isIdle()) return;
-  throw new Error(t('The session can only be changed when the agent is not working.'));
+export function undoRestore(session: InterfaceSession, replaced?: ReplacedCopies): Promise<void> {
+  return changeBetweenTurns(session, async () => {
+    const result = await session.starting.config.getFileHistoryService()?.undoRestore(replaced);
+    assertAllRestored(result?.filesFailed ?? []);
+    reportRestored(session, result?.filesChanged ?? []);
+  });
 }
 
 function assertAllRestored(filesFailed: readonly string[]): void {

@@ -30,7 +30,7 @@ export interface SessionStartState {
   credentialsProblem?: string;
   /** The dialog for that is open, and prompts wait for what comes of it. */
   isConnecting?: boolean;
-  /** The newest first; nothing until they have been read. */
+  /** The newest first. */
   earlierPrompts?: readonly string[];
 }
 
@@ -70,7 +70,8 @@ export class SessionStart {
     await this.start();
     const { messageLog } = this.options;
     await messageLog.initialize();
-    this.change({ earlierPrompts: await messageLog.getPreviousUserMessages() });
+    const earlierPrompts = await messageLog.getPreviousUserMessages();
+    if (earlierPrompts.length > 0) this.change({ earlierPrompts });
   }
 
   /** Looks again when something was missing, and tells the user when it still is. */

@@ -186,6 +186,19 @@ test('what waits reaches the model with the results of its tools, or opens the n
   expect(server.requests[2]?.lastMessage).toContain('It has ended.');
 });
 
+test('no turn begins while the conversation is changed', async () => {
+  server.addSteps({ text: 'Known.' });
+  const { conversation, runner, getTypes } = start();
+  conversation.inbox.subscribe(runner.deliverNews);
+  const change = runner.runBetweenTurns(async () => {
+    conversation.inbox.add({ kind: 'shell', modelText: 'It has ended.', displayText: 'Ended' });
+    await expect(runner.runBetweenTurns(async () => {})).rejects.toThrow('agent is not working');
+    expect(getTypes()).toEqual([]);
+  });
+  await change;
+  await vi.waitFor(() => expect(getTypes()).toEqual(['notification', 'vururi']), LOADING_TIME);
+});
+
 test('a refused call ends the turn without another request', async () => {
   server.addSteps(shell('touch made'));
   const { getState, getTypes, submit, waitForCall } = start();

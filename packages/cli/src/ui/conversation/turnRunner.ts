@@ -36,6 +36,8 @@ export interface TurnRunnerOptions {
   config: Config;
   conversation: Conversation;
   addItem: HistoryManager['addItem'];
+  /** The prompt of a command, which stands in the history already. */
+  markCommandAsPrompt?: (command: string, promptId: string) => void;
   tools: ToolCallStore;
   /** A prompt that was cancelled or blocked before it was answered belongs into the input again. */
   restorePrompt?: (text: string) => void;
@@ -94,6 +96,9 @@ export class TurnRunner {
         this.screen.commitRetry();
         const turn = this.startTurn(submission);
         turn.promptId = this.options.conversation.nextPromptId();
+        if (submittedPrompt !== undefined && submission.items?.length === 0) {
+          this.options.markCommandAsPrompt?.(submittedPrompt, turn.promptId);
+        }
         const { unsupportedMimeTypes } = checkImageFormatsSupport(given);
         this.screen.showPrompt(
           [
@@ -208,6 +213,22 @@ export class TurnRunner {
       turn => this.converse(turn, { parts: [], news, kind: 'automatic' }),
     );
   };
+
+  /** For what changes the conversation as a whole. A turn that would begin meanwhile waits for its end. */
+  async runBetweenTurns(change: () => Promise<void>): Promise<void> {
+    if (!this.isIdle()) {
+      throw new Error(t('The session can only be changed when the agent is not working.'));
+    }
+    const changed = this.end.then(change);
+    this.end = changed.catch(() => {});
+    this.waitingCount++;
+    try {
+      await changed;
+    } finally {
+      this.waitingCount--;
+      this.deliverNews();
+    }
+  }
 
   dispose(): void {
     if (this.turn) {

@@ -49,6 +49,16 @@ export class HistoryStore implements Omit<HistoryManager, 'history'> {
     return id;
   };
 
+  /** A command that the user has typed, such as a skill, has opened a turn: `/rewind` and `/diff` name it. */
+  readonly markCommandAsPrompt = (command: string, promptId: string): void => {
+    const items = this.items.get();
+    const index = items.findLastIndex(({ type }) => type === 'user');
+    const item = items[index];
+    if (item?.type !== 'user' || item.promptId || item.text !== command.trim()) return;
+    const { sentToModel: _, ...prompt } = item;
+    this.items.set(items.with(index, { ...prompt, promptId }));
+  };
+
   readonly clearItems = (): void => this.items.set([]);
 
   readonly loadHistory = (items: readonly HistoryItem[]): void => {

@@ -5,11 +5,7 @@
  */
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
-import {
-  disableKittyProtocol,
-  isKittyProtocolEnabled,
-  pushKittyProtocolFlags,
-} from '../terminal/kittyProtocol.ts';
+import { keepFlagsOnScreenChange } from '../terminal/kittyProtocol.ts';
 import { drawChangedRows, goTo } from './changedRows.ts';
 import { readFrameLines, TOOLKIT_ERASE, toLines } from './toolkitFrames.ts';
 
@@ -78,7 +74,7 @@ export class DialogCover {
     if (!this.isOpen) {
       // Whatever ends the program, the user wants his own screen back.
       this.forgetCleanup = registerSyncCleanup(() => this.close());
-      this.switchScreen('\x1b[?1049h');
+      keepFlagsOnScreenChange(() => this.write('\x1b[?1049h'));
     }
     const output = drawChangedRows(rows, this.shown, columns);
     this.shown = rows;
@@ -95,15 +91,7 @@ export class DialogCover {
     this.forgetCleanup?.();
     this.forgetCleanup = undefined;
     this.shown = undefined;
-    this.switchScreen('\x1b[?1049l');
-  }
-
-  /** Each screen has its own flags for the keyboard. */
-  private switchScreen(sequence: string): void {
-    const hasFlags = isKittyProtocolEnabled();
-    disableKittyProtocol();
-    this.write(sequence);
-    if (hasFlags) pushKittyProtocolFlags();
+    keepFlagsOnScreenChange(() => this.write('\x1b[?1049l'));
   }
 }
 

@@ -14,7 +14,7 @@ import {
   tellBorrower,
   tellTerminal,
 } from '../../runtime/waitingParent.ts';
-import { isKittyProtocolEnabled } from './kittyProtocol.ts';
+import { mayHaveKeyFlags } from './kittyProtocol.ts';
 
 export interface KeySignals {
   /** The interface reads keys from now on. */
@@ -37,7 +37,7 @@ export function followKeySignals(stdin: NodeJS.ReadStream, reclaimKeys: () => vo
   // Ctrl+\ is a key as well, and meant for the program that has the terminal.
   const forgetAbruptSignals = followAbruptSignals(signal => signal === 'SIGQUIT' && isLent);
   const forgetKeys = followKeys({
-    hasKeyFlags: isKittyProtocolEnabled,
+    hasKeyFlags: mayHaveKeyFlags,
     onKeysAreSignals: areSignals => {
       forgetKeySignals?.();
       if (areSignals) {

@@ -40,20 +40,28 @@ test.each([
   expect(flags).toEqual(isSupported ? [PUSH, POP, PUSH, POP, PUSH, POP] : []);
 });
 
-test('an answer that comes late is still waited for', async () => {
+test.each([
+  ['while the interface is there', true],
+  ['while an editor has the terminal', false],
+])('an answer that comes late still counts: %s', async (_, hasTerminal) => {
   const kitty = await import('./kittyProtocol.ts');
   const stdin = new PassThrough();
   // @ts-expect-error It lacks what only real devices have.
   await kitty.detectAndEnableKittyProtocol(stdin, true);
   expect(kitty.isKittyProtocolEnabled()).toBe(false);
+  kitty.pushKittyProtocolFlags();
+  if (!hasTerminal) kitty.disableKittyProtocol();
   let hasAnswered = false;
   const answered = kitty.waitForLastAnswer().then(() => {
     hasAnswered = true;
   });
   stdin.emit('data', Buffer.from('\x1b[?0u'));
+  expect(kitty.isKittyProtocolEnabled()).toBe(hasTerminal);
   await new Promise(setImmediate);
   expect(hasAnswered).toBe(false);
   stdin.emit('data', Buffer.from('\x1b[?62;22c'));
   await answered;
   expect(stdin.listenerCount('data')).toBe(0);
+  kitty.pushKittyProtocolFlags();
+  expect(kitty.isKittyProtocolEnabled()).toBe(true);
 });

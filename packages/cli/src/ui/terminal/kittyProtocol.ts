@@ -15,41 +15,63 @@ const QUERY_LIMIT_MS = 200;
 let detection: Promise<void> | undefined;
 let protocolSupported = false;
 let protocolEnabled = false;
+/** False while another program has the terminal. Before the interface begins, its first keys may be typed. */
+let areFlagsWanted = true;
+let isAnswerExpected = false;
 let hasMarkedPastes = false;
 
-/** Asks the terminal once. Somebody has to read its input meanwhile and drop the answers. */
+/**
+ * Asks the terminal once. Somebody has to read its input meanwhile and drop the answers. One that comes too
+ * late to be waited for still counts.
+ */
 export function detectAndEnableKittyProtocol(
   stdin: NodeJS.ReadStream = process.stdin,
   isTerminal = Boolean(process.stdin.isTTY && process.stdout.isTTY),
 ): Promise<void> {
-  detection ??= isTerminal
-    ? askTerminal(stdin).then(isSupported => {
-        logger.debug(`Keyboard protocol: ${isSupported ? 'supported' : 'not supported'}`);
-        protocolSupported = isSupported;
-        // The program may end before there is an interface that would switch it off.
-        registerSyncCleanup(disableKittyProtocol);
-        pushKittyProtocolFlags();
-      })
-    : Promise.resolve();
+  detection ??= isTerminal ? askTerminal(stdin) : Promise.resolve();
   return detection;
 }
 
+function noteSupport(): void {
+  if (protocolSupported) return;
+  logger.debug('Keyboard protocol: supported');
+  protocolSupported = true;
+  // The program may end before there is an interface that would switch it off.
+  registerSyncCleanup(disableKittyProtocol);
+  if (areFlagsWanted) pushKittyProtocolFlags();
+}
+
 export function pushKittyProtocolFlags(): void {
-  if (!protocolSupported) return;
   // Pushed twice they would still be in force in the user's shell afterwards.
   disableKittyProtocol();
+  areFlagsWanted = true;
+  if (!protocolSupported) return;
   writeToTerminal(KITTY_KEYBOARD_PUSH + REPORT_LATIN_KEYS);
   protocolEnabled = true;
 }
 
 export function disableKittyProtocol(): void {
+  areFlagsWanted = false;
   if (!protocolEnabled) return;
   protocolEnabled = false;
   writeToTerminal(KITTY_KEYBOARD_POP);
 }
 
+/** Each screen of the terminal has its own flags. */
+export function keepFlagsOnScreenChange(changeScreen: () => void): void {
+  const wereWanted = areFlagsWanted;
+  disableKittyProtocol();
+  changeScreen();
+  if (wereWanted) pushKittyProtocolFlags();
+}
+
 export function isKittyProtocolEnabled(): boolean {
   return protocolEnabled;
+}
+
+/** Also true while the answer may still be on its way. */
+export function mayHaveKeyFlags(): boolean {
+  return protocolEnabled || isAnswerExpected;
 }
 
 /**
@@ -67,7 +89,8 @@ const MARKS_PASTES = /\x1b\[\?(?:\d+u|6\d[;c])/;
  * Every terminal says what it is. One that says nothing about its keyboard before that does not know
  * the protocol, so nobody has to wait for an answer that never comes.
  */
-function askTerminal(stdin: NodeJS.ReadStream): Promise<boolean> {
+function askTerminal(stdin: NodeJS.ReadStream): Promise<void> {
+  isAnswerExpected = true;
   return new Promise(resolve => {
     lastAnswer = new Promise(complete => {
       let received = '';
@@ -75,17 +98,21 @@ function askTerminal(stdin: NodeJS.ReadStream): Promise<boolean> {
         stopWaiting();
         stopLooking();
         stdin.off('data', look);
-        resolve(false);
+        isAnswerExpected = false;
+        resolve();
         complete();
       };
       const look = (data: Buffer | string) => {
         received += data.toString('latin1');
         // On Windows, the system's own console stands between the two.
         hasMarkedPastes ||= process.platform !== 'win32' && MARKS_PASTES.test(received);
-        if (/\x1b\[\?\d+u/.test(received)) resolve(true);
+        if (/\x1b\[\?\d+u/.test(received)) {
+          noteSupport();
+          resolve();
+        }
         if (hasAttributes(received)) stop();
       };
-      const stopWaiting = afterReading(QUERY_LIMIT_MS, () => resolve(false));
+      const stopWaiting = afterReading(QUERY_LIMIT_MS, resolve);
       const stopLooking = afterReading(FIRST_ANSWER_LIMIT_MS, stop);
       stdin.on('data', look);
     });

@@ -19,6 +19,7 @@ import { buildRequestContents } from './requestContents.ts';
 import { isValidResponse, rejectDegradedPlaceholderResponse } from './responseValidation.ts';
 import { findStreamFault, holdsAnswer } from './streamFaults.ts';
 import {
+  callOfferedTools,
   getParts,
   hasFunctionCalls,
   ToolCallIdNormalizer,
@@ -119,6 +120,7 @@ export class IncomingAnswer {
     const responses = yield* this.openStream(attempt);
     const usedIds = this.chat.getUsedToolCallIds();
     const ids = new ToolCallIdNormalizer(usedIds);
+    const offeredTools = this.listOfferedTools();
     let finishReason: FinishReason | undefined;
     let refusal: string | undefined;
     // Whether a call is whole shows at the end of the answer, so calls and what follows them wait.
@@ -130,7 +132,7 @@ export class IncomingAnswer {
       const begun = getToolCallPreparations(raw).filter(({ callId }) => !usedIds.has(callId));
       refusal = findRefusal(raw) ?? refusal;
       if (isValidResponse(raw)) {
-        const response = ids.normalize(raw);
+        const response = callOfferedTools(ids.normalize(raw), offeredTools);
         finishReason = response.candidates?.[0]?.finishReason ?? finishReason;
         this.noteUsage(response.usageMetadata);
         if (held.length > 0 || hasFunctionCalls(response)) held.push(response);
@@ -157,7 +159,7 @@ export class IncomingAnswer {
       finishReason,
       isContinuation,
       mayLackFinishReason,
-      offeredTools: this.listOfferedTools(),
+      offeredTools,
     });
     if (fault) throw fault;
     if (finishReason) routesWithoutFinishReason.delete(route.key);

@@ -1,3 +1,4 @@
+import { findCalledTool } from '../../tools/base/meantTools.ts';
 import { getFunctionCalls } from '../content/content.ts';
 import type { Part } from '../content/contentTypes.ts';
 import {
@@ -29,6 +30,21 @@ export function withParts(
   setToolCallPreparations(copy, getToolCallPreparations(response));
   syncFunctionCallsField(copy, parts);
   return copy;
+}
+
+/** A model that calls "Read" or "bash" gets the tool that it means. A signed call has to go back as it came. */
+export function callOfferedTools(
+  response: GenerateContentResponse,
+  offered: ReadonlySet<string>,
+): GenerateContentResponse {
+  const parts = getParts(response).map(part => {
+    const { functionCall, thoughtSignature } = part;
+    if (!functionCall?.name || thoughtSignature) return part;
+    const name = findCalledTool(functionCall.name, offered) ?? functionCall.name;
+    return name === functionCall.name ? part : { ...part, functionCall: { ...functionCall, name } };
+  });
+  const isUnchanged = parts.every((part, at) => part === getParts(response)[at]);
+  return isUnchanged ? response : withParts(response, parts);
 }
 
 /** Drops calls that the provider repeats, and gives every other one an id of its own. */

@@ -29,6 +29,7 @@ test.each<[string, unknown[], string]>([
   ['[TOOL_CALLS]glob[ARGS]{"pattern": "*.ts"}', [['glob', { pattern: '*.ts' }]], ''],
   [`First the file:\n\`\`\`json\n${JSON_CALL}\n\`\`\`\n`, [READ], 'First the file:'],
   [JSON_CALL.replace('arguments', 'parameters'), [READ], ''],
+  ['```\n{"tool": "Read", "args": {"file_path": "a.txt"}}\n```', [READ], ''],
 ])('%j holds calls', (text, calls, rest) => {
   expect(recover(text)).toEqual([calls, rest]);
 });

@@ -2,6 +2,7 @@
  * Models on one's own machine often write their calls into the answer, in the form that they were trained
  * with, when the server doesn't take it out. Such a text would stand there as the result of the work.
  */
+import { findCalledTool } from '../../tools/base/meantTools.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
 import type { FunctionCall } from '../content/contentTypes.ts';
@@ -21,7 +22,7 @@ export function recoverWrittenCalls(text: string, offered: ReadonlySet<string>):
   const nothing = { recovered: false, functionCallParts: [], remainingText: text };
   if (offered.size === 0 || !MAY_HOLD_CALLS.test(text)) return nothing;
   const ranges = [...findMarkedCalls(text), ...findClosingJson(text)]
-    .map(found => ({ ...found, calls: found.calls.filter(({ name = '' }) => offered.has(name)) }))
+    .map(found => ({ ...found, calls: found.calls.flatMap(call => callOffered(call, offered)) }))
     .filter(({ calls }) => calls.length > 0);
   const remainingText = removeRanges(text, ranges).trim();
   if (ranges.length === 0 || remainingText.length > text.length * MAX_PROSE_SHARE) return nothing;
@@ -30,6 +31,11 @@ export function recoverWrittenCalls(text: string, offered: ReadonlySet<string>):
     .flatMap(({ calls }) => calls)
     .map((call, index) => ({ functionCall: { id: `written-${index}-${now}`, ...call } }));
   return { recovered: true, functionCallParts, remainingText };
+}
+
+function callOffered(call: FunctionCall, offered: ReadonlySet<string>): FunctionCall[] {
+  const name = findCalledTool(call.name ?? '', offered);
+  return name ? [{ ...call, name }] : [];
 }
 
 const MAY_HOLD_CALLS = /<tool_call>|<function=|\[TOOL_CALLS\]|[}\]]\s*(?:`{3}\s*)?$/;
@@ -81,6 +87,11 @@ function findClosingJson(text: string): WrittenCalls[] {
   return calls.length > 0 ? [{ start, end: text.length, calls }] : [];
 }
 
+/** The same for any value. */
+export function readClosingJson(text: string): unknown {
+  return parseJson(CLOSING_BLOCK.exec(text)?.[1] ?? text);
+}
+
 const CLOSING_BLOCK = /(?:^|\n)`{3}(?:json)?[ \t]*\n((?:(?!`{3}).)*)\n[ \t]*`{3}\s*$/s;
 
 /** One call, or a list of them. `name{"key": …}` is a form, too. */
@@ -99,10 +110,14 @@ function readJsonCalls(text: string): FunctionCall[] {
 function readJsonCall(value: unknown): FunctionCall | undefined {
   if (!isRecord(value)) return undefined;
   if (isRecord(value['function'])) return readJsonCall(value['function']);
-  const { name, arguments: given = value['parameters'] } = value;
+  const name = NAME_KEYS.map(key => value[key]).find(it => it !== undefined);
+  const given = ARGUMENT_KEYS.map(key => value[key]).find(it => it !== undefined);
   const args = typeof given === 'string' ? parseJson(given) : given;
   return typeof name === 'string' && isRecord(args) ? { name, args } : undefined;
 }
+
+const NAME_KEYS = ['name', 'tool', 'tool_name'];
+const ARGUMENT_KEYS = ['arguments', 'parameters', 'args', 'input'];
 
 function removeRanges(text: string, ranges: readonly TextRange[]): string {
   let rest = '';

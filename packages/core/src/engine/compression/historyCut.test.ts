@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Content } from '../content/contentTypes.ts';
-import { cutHistory, REQUEST_MARK } from './historyCut.ts';
+import { cutHistory, EARLIER_MARK, REQUEST_MARK } from './historyCut.ts';
 
 /** "u" a prompt, "m" an answer, "c" a call, "r" its result, "s" a reminder; in capitals a long one. */
 function write(history: string): Content[] {
@@ -25,13 +25,15 @@ function write(history: string): Content[] {
 }
 
 const user = (text: string): Content => ({ role: 'user', parts: [{ text }] });
-const SUMMARY: Content[] = [
+const summarise = (request: string): Content[] => [
   {
     role: 'user',
-    parts: [{ text: 'Resume the prior task' }, { text: `${REQUEST_MARK}Make it so.` }],
+    parts: [{ text: 'Resume the prior task' }, { text: `${REQUEST_MARK}${request}` }],
   },
   { role: 'model', parts: [{ text: 'Got it. Thanks for the additional context!' }] },
 ];
+const SUMMARY = summarise('Make it so.');
+const LONG_REQUEST = 'Have the parser read numbers with a comma.';
 
 /** What the user typed came with the results of a call, and so did a notice. */
 const TYPED: Content = {
@@ -67,6 +69,16 @@ test.each<[what: string, history: Content[], kept: number | undefined, request?:
     'words typed after the summary',
     [...SUMMARY, ...write('c'), TYPED, ...write('CRcr')],
     ...([2, 'Make it so.\n\nNo, in Rust.'] as const),
+  ],
+  [
+    'a prompt that only points to an earlier one',
+    [user(LONG_REQUEST), ...write('mumuCRcr')],
+    ...([2, `u3${EARLIER_MARK}${LONG_REQUEST}`] as const),
+  ],
+  [
+    'another one after a summary',
+    [...summarise(`u9${EARLIER_MARK}${LONG_REQUEST}`), ...write('muCRcr')],
+    ...([2, `u1${EARLIER_MARK}${LONG_REQUEST}`] as const),
   ],
   [
     'the same with restored context',

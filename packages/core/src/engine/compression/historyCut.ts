@@ -55,6 +55,9 @@ export function cutHistory(
 /** Stands before the words of the request in a summary entry. */
 export const REQUEST_MARK = 'The request that is being worked on, in the words of the user:\n';
 
+/** Stands between a request such as "go on" and the one that it is about. */
+export const EARLIER_MARK = '\n\nBefore that, the user had said:\n';
+
 /**
  * Behind start-up context and summary. A call right behind them counts as theirs, but it must not be
  * parted from its answer.
@@ -90,16 +93,36 @@ function findRequest(
   start: number,
 ): string | undefined {
   const at = older.findLastIndex(entry => isApiUserPrompt(entry));
-  const texts = (at < 0 ? history.slice(0, start) : [older[at]!]).flatMap(({ parts = [] }) =>
-    parts.flatMap(({ text }) => text ?? []),
-  );
   // A long turn may be compressed more than once.
-  const first =
-    at < 0
-      ? texts.find(text => text.startsWith(REQUEST_MARK))?.slice(REQUEST_MARK.length)
-      : stripSystemReminderBlocks(texts.join('\n')).trim();
+  const carried = history
+    .slice(0, start)
+    .flatMap(getTexts)
+    .find(text => text.startsWith(REQUEST_MARK))
+    ?.slice(REQUEST_MARK.length);
+  const first = at < 0 ? carried : readPrompt(older[at]!);
   const later = older.slice(at + 1).map(findJoinedWords);
-  return [first, ...later].filter(Boolean).join('\n\n') || undefined;
+  const request = [first, ...later].filter(Boolean).join('\n\n');
+  if (!request || at < 0 || request.length > MAX_POINTER_LENGTH) return request || undefined;
+  // A summary that says too little would leave "go on" without a meaning.
+  const prompts = older
+    .slice(0, at)
+    .filter(entry => isApiUserPrompt(entry))
+    .map(readPrompt);
+  const earlier = [...(carried?.split(EARLIER_MARK).reverse() ?? []), ...prompts].findLast(
+    text => text.length > MAX_POINTER_LENGTH,
+  );
+  return earlier ? `${request}${EARLIER_MARK}${earlier}` : request;
+}
+
+/** "Yes, the second one, please." A request that stands for itself is longer. */
+const MAX_POINTER_LENGTH = 30;
+
+function readPrompt(prompt: Content): string {
+  return stripSystemReminderBlocks(getTexts(prompt).join('\n')).trim();
+}
+
+function getTexts({ parts = [] }: Content): string[] {
+  return parts.flatMap(({ text }) => text ?? []);
 }
 
 /** They stand behind the results of tools that they were sent with. */

@@ -8,9 +8,11 @@ import {
   listRewindPoints,
   type RewindPoint,
 } from '../../sessions/resume/rewindPoints.ts';
+import { readText } from '../../utils/json/members.ts';
+import { cutText } from '../../utils/text/formatters.ts';
 import type { LlmClient } from '../client/llmClient.ts';
 import { findAttributionSnapshot } from '../client/resumeClient.ts';
-import type { Content } from '../content/contentTypes.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import { keepTypedPrompts } from './typedPrompts.ts';
@@ -51,6 +53,8 @@ export async function rewindConversation(
   if (!recorder || !client) {
     throw new Error('This conversation is not saved, so it can not go back.');
   }
+  // After a full disk, the transcript may lack the last turns until somebody asks.
+  await recorder.assertCanStartTurn();
   const records = await recorder.readActiveTranscriptChain();
   const points = listRewindPoints(records, config.getSessionId());
   const index = findRewindPoint(points, promptId);
@@ -59,23 +63,36 @@ export async function rewindConversation(
   if (!point || points.length !== recorder.getTurnParentUuids().length) {
     throw new UnknownPromptError();
   }
+  // An agent in the background would go on writing into files that are restored already.
+  const removed = records.slice(records.findIndex(({ uuid }) => uuid === point.recordId));
+  const hasStoppedWork = await stopWorkOf(config, removed);
   const files =
     rewindFiles && point.promptId
       ? await config.getFileHistoryService()?.rewind(point.promptId, { restoresOutside })
       : undefined;
   const { filesChanged = [], filesFailed = [], filesOutside } = files ?? {};
   const changes = { filesChanged, filesFailed, ...(filesOutside && { filesOutside }) };
-  if (filesFailed.length > 0)
+  const tellOfFailure = () => {
+    if (hasStoppedWork) tellModel(config, client, [STOPPED_FOR_REWIND]);
+  };
+  if (filesFailed.length > 0) {
+    tellOfFailure();
     return { isRewound: false, point, targetTurnIndex: index, ...changes };
+  }
 
   // Several steps back are undone together.
   const earlier = canUndoRewind(config) ? leftOf(config).conversation : undefined;
   const left = earlier ?? { records, history: client.getHistory(), hasStoppedWork: false };
-  await recorder.rewindToTurn(index);
+  try {
+    await recorder.rewindToTurn(index);
+  } catch (error) {
+    await config.getFileHistoryService()?.returnToLeftSnapshots();
+    tellOfFailure();
+    throw error;
+  }
   const kept = await recorder.readActiveTranscriptChain();
   keepTypedPrompts(config, kept);
   config.getCommitAttributionService().takeBack(filesChanged, findAttributionSnapshot(kept));
-  const hasStoppedWork = await stopWorkOfRemoved(config, records, kept);
   cutHistory(client, point, kept);
   const isElsewhere = await goOnFrom(config, client, findLostEnds(records, kept));
   leftOf(config).conversation = {
@@ -110,12 +127,48 @@ export async function undoRewind(config: Config): Promise<void> {
   const current = await recorder.readActiveTranscriptChain();
   await recorder.returnToBranch(records);
   delete leftOf(config).conversation;
+  await config.getFileHistoryService()?.returnToLeftSnapshots();
   keepTypedPrompts(config, records);
   client.setHistory(history);
-  const ends = findLostEnds(current, records);
-  await goOnFrom(config, client, hasStoppedWork ? [...ends, STOPPED_WORK] : ends);
+  const workSince = describeWorkSince(current, records);
+  const news = workSince ? [workSince] : findLostEnds(current, records);
+  await goOnFrom(config, client, hasStoppedWork ? [...news, STOPPED_WORK] : news);
 }
 
+/**
+ * The end of a task, or a command of the user, may have led to work after the rewind. The model would do it
+ * again if it did not know of it.
+ */
+function describeWorkSince(
+  current: readonly ChatRecord[],
+  left: readonly ChatRecord[],
+): string | undefined {
+  const known = new Set(left.map(({ uuid }) => uuid));
+  const since = current.filter(({ uuid }) => !known.has(uuid));
+  const hasWork = since.some(
+    ({ type, systemPayload }) =>
+      type === 'assistant' || readText(systemPayload, 'rawCommand')?.startsWith('!'),
+  );
+  if (!hasWork) return undefined;
+  const said = since.flatMap(({ message }) => message?.parts?.flatMap(describePart) ?? []);
+  return `${WORK_SINCE}\n\n${cutText(said.join('\n\n'), MAX_WORK_LENGTH)}`;
+}
+
+function describePart({ text, thought, functionCall }: Part): string[] {
+  if (functionCall) {
+    const call = `${functionCall.name} ${JSON.stringify(functionCall.args ?? {})}`;
+    return [`[Call: ${cutText(call, MAX_CALL_LENGTH)}]`];
+  }
+  return text && !thought ? [text.replaceAll(/<\/?system-reminder>/g, '').trim()] : [];
+}
+
+const WORK_SINCE =
+  'The user had taken the conversation back and has returned to it. Meanwhile the following was said and done. What it has changed is still there, so do not do it again:';
+const MAX_WORK_LENGTH = 20_000;
+const MAX_CALL_LENGTH = 500;
+
+const STOPPED_FOR_REWIND =
+  'The user wanted to take the conversation back, which has failed. What its last calls had started in the background was stopped.';
 const STOPPED_WORK =
   'The user had taken the conversation back and has returned to it. What its last calls had started in the background was stopped meanwhile.';
 
@@ -139,17 +192,21 @@ async function goOnFrom(
   // Files and folder of the session stay, while what the model was told of a move may be gone.
   const isElsewhere = await client.repeatWorkingDirectory();
   await client.refreshStartupContextReminder();
-  for (const text of news) {
-    const parts = [{ text: wrapSystemReminder(text) }];
-    client.addHistory({ role: 'user', parts });
-    config.getChatRecordingService()?.recordNotification(parts);
-  }
+  tellModel(config, client, news);
   client.getChat().estimateHistoryAnew();
   if (config.getGoalRuntime()) {
     const { takeGoalBack } = await import('../../goals/goalTurns.ts');
     await takeGoalBack(config);
   }
   return isElsewhere;
+}
+
+function tellModel(config: Config, client: LlmClient, news: readonly string[]): void {
+  for (const text of news) {
+    const parts = [{ text: wrapSystemReminder(text) }];
+    client.addHistory({ role: 'user', parts });
+    config.getChatRecordingService()?.recordNotification(parts);
+  }
 }
 
 /** As it was before the prompt: then the provider still knows it, and no reminder is lost. */
@@ -187,14 +244,8 @@ function findLostEnds(before: readonly ChatRecord[], kept: readonly ChatRecord[]
 const NOTICE_OF_END =
   /<task-notification>\s*<task-id>([^<]+)<\/task-id>(?:.*<(\/task-notification>)|.*)/s;
 
-async function stopWorkOfRemoved(
-  config: Config,
-  before: readonly ChatRecord[],
-  kept: readonly ChatRecord[],
-): Promise<boolean> {
-  const left = new Set(kept.map(({ uuid }) => uuid));
-  const removed = before.filter(({ uuid }) => !left.has(uuid));
-  const calls = removed.flatMap(({ message }) =>
+async function stopWorkOf(config: Config, records: readonly ChatRecord[]): Promise<boolean> {
+  const calls = records.flatMap(({ message }) =>
     (message?.parts ?? []).flatMap(({ functionCall }) => functionCall?.id ?? []),
   );
   if (calls.length === 0) return false;

@@ -28,14 +28,30 @@ export function takeCallArguments(value: unknown): Pick<FunctionCall, 'args' | '
 }
 
 /**
- * The arguments of a call as it goes on to the scheduler. A text that doesn't parse is never mended:
- * half a path or half a file would look valid.
+ * The arguments of a call as it goes on to the scheduler. Nothing is added to a text that doesn't parse:
+ * half a path or half a file would look valid. Only what can have a single meaning is mended.
  */
 export function readCallArguments(text: string): Pick<FunctionCall, 'args' | 'argsError'> {
   if (text.trim() === '') return { args: {} };
   const parsed = parseToolCallArguments(text);
-  return parsed.success ? { args: parsed.args } : refuseCallArguments(parsed.reason, text);
+  if (parsed.success) return { args: parsed.args };
+  const mended = parseToolCallArguments(text.replace(TEXT_OR_NEEDLESS_COMMA, mendToken));
+  return mended.success ? { args: mended.args } : refuseCallArguments(parsed.reason, text);
 }
+
+const TEXT_OR_NEEDLESS_COMMA = /"[^"\\]*(?:\\[\s\S][^"\\]*)*"|,(?=\s*[}\]])/g;
+
+/** Line breaks as they are, and the backslashes of a regular expression: `{"pattern": "main\("}`. */
+function mendToken(token: string): string {
+  if (token === ',') return '';
+  return token.replace(/\\([\s\S])|[\0-\x1f]/g, (found, escaped?: string) => {
+    if (escaped === undefined) return JSON.stringify(found).slice(1, -1);
+    return IN_PATTERNS.test(escaped) ? `\\${found}` : found;
+  });
+}
+
+/** Not those that mean something in JSON, nor what is escaped in shells and templates, such as `$`. */
+const IN_PATTERNS = /[acdeghijklmopqsvwxyzA-Z0-9.()[\]{}*+?|^-]/;
 
 /** A few endpoints send the arguments themselves in place of their JSON. */
 export function toArgumentText(value: unknown): string {

@@ -433,6 +433,7 @@ describe('answers to a question', () => {
     const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
     registry.registerTool(new ReadFileTool(config));
     registry.registerTool(new EditTool(config));
+    registry.registerTool(new WriteFileTool(config));
     registry.registerTool(new ShellTool(config));
     config.toolRegistry = registry;
     home.write('a.txt', 'one\ntwo\n');
@@ -474,6 +475,18 @@ describe('answers to a question', () => {
     expect(textOf(done[4])).toContain('a change of a file before it failed');
     expect([home.read('a.txt'), home.read('b.txt')]).toEqual(['1\n2\n', '1\ntwo\n']);
     expect(existsSync(join(home.project, 'c.txt'))).toBe(false);
+
+    // A whole text that was written without knowing the old one is another matter.
+    home.write('d.txt', 'of the user');
+    const read = makeRequest('read_file', { file_path: 'd.txt' });
+    const write = (content: string) => makeRequest('write_file', { file_path: 'd.txt', content });
+    void scheduler.schedule([read, write('blind'), write('blind, too')], never);
+    await vi.waitUntil(() => batches.length > 1, 20_000);
+    expect(batches[1]?.map(({ status }) => status)).toEqual(['success', 'error', 'error']);
+    expect(home.read('d.txt')).toBe('of the user');
+    void scheduler.schedule([write('seen')], never);
+    await vi.waitUntil(() => batches.length > 2, 20_000);
+    expect(home.read('d.txt')).toBe('seen');
   });
 
   test('what only reads is judged by what earlier calls have made of the files', async () => {

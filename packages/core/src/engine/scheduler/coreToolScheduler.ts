@@ -115,6 +115,7 @@ export class CoreToolScheduler {
     );
     const onAbort = () => this.cancelUnstartedCalls(calls);
     this.batch = { calls, questions, onAbort };
+    config.getFileReadCache().beginAnswer();
     signal.addEventListener('abort', onAbort, { once: true });
     return this.batch;
   }
@@ -253,6 +254,7 @@ export class CoreToolScheduler {
     signal.removeEventListener('abort', batch.onAbort);
     // The owner may wait for the model's next answer, and so for its calls: from here on they are served.
     this.batch = undefined;
+    this.config.getFileReadCache().endAnswer();
     this.isFinishing = false;
     const told = this.callOwner(() => this.options.onAllToolCallsComplete?.(calls));
     this.publish();

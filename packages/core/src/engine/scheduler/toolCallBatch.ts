@@ -174,5 +174,5 @@ function hasKind(call: ToolCall, kind: Kind): boolean {
 }
 
 const FAILED_CHANGE_MESSAGE =
-  'Not run, because a change of a file before it failed. Repeat that change first, then this call.';
+  'Not run, because a change of a file before it failed. Make that change first, then repeat this call. If the change can not be made, repeat the call only if it makes sense without it.';
 const SKIPPED_MESSAGE = 'Skipped, because an earlier call of this answer was rejected.';

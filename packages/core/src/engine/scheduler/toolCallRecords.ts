@@ -1,5 +1,6 @@
 /** One call of a batch as its owner sees it. Each change makes a new record. */
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import {
   type ToolCallConfirmationDetails,
   type ToolCallRequestInfo,
@@ -53,6 +54,17 @@ export type ToolCall =
 
 export function isCompleted(call: ToolCall): call is CompletedToolCall {
   return call.status === 'success' || call.status === 'error' || call.status === 'cancelled';
+}
+
+/**
+ * The value that was asked for with a schema. The arguments of the request are as the model wrote them,
+ * such as "4" for 4; those of the invocation fit the schema.
+ */
+export function findHandedInValue(calls: readonly CompletedToolCall[]): object | undefined {
+  const call = calls.find(
+    ({ request, status }) => request.name === ToolNames.STRUCTURED_OUTPUT && status === 'success',
+  );
+  return call?.invocation?.params;
 }
 
 /** By a rule, by the approval mode, or by the user. */

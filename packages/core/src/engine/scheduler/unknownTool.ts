@@ -1,4 +1,4 @@
-import { getToolAliases, normaliseToolName } from '../../tools/base/toolEnablement.ts';
+import { findMeantTool } from '../../tools/base/meantTools.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { getEditDistance } from '../../utils/text/editDistance.ts';
@@ -28,7 +28,7 @@ export async function getToolNotFoundMessage(
 /** The tool that people call by this name, then those whose names are written most alike. */
 export function getToolSuggestion(name: string, tools: Tools | undefined, topN = 3): string {
   const known = tools?.getAllToolNames() ?? [];
-  const meant = known.find(candidate => isAlias(name, candidate));
+  const meant = findMeantTool(name, known);
   if (meant) return ` Did you mean "${meant}"?`;
   const nearest = known
     .map(candidate => ({
@@ -42,26 +42,6 @@ export function getToolSuggestion(name: string, tools: Tools | undefined, topN =
   if (nearest.length === 1) return ` Did you mean ${nearest[0]}?`;
   return ` Did you mean one of: ${nearest.join(', ')}?`;
 }
-
-function isAlias(name: string, tool: string): boolean {
-  const normalised = normaliseToolName(name);
-  return getToolAliases(tool).normalised.has(normalised) || FOREIGN_NAMES.get(normalised) === tool;
-}
-
-/** What models have learned to call such tools elsewhere, normalised. */
-const FOREIGN_NAMES: ReadonlyMap<string, string> = new Map(
-  [
-    [ToolNames.EDIT, 'apply_patch str_replace str_replace_editor replace_in_file search_replace'],
-    [ToolNames.WRITE_FILE, 'create_file write_to_file save_file'],
-    [ToolNames.READ_FILE, 'view view_file open_file cat'],
-    [ToolNames.SHELL, 'execute_command run_command terminal exec'],
-    [ToolNames.GREP_SEARCH, 'search_files search_code codebase_search'],
-    [ToolNames.GLOB, 'find_files file_search'],
-    [ToolNames.LIST_DIRECTORY, 'list_dir list_files ls'],
-  ].flatMap(([tool = '', names = '']) =>
-    names.split(' ').map(name => [normaliseToolName(name), tool] as const),
-  ),
-);
 
 function isBuiltin(name: string): boolean {
   return Object.values<string>(ToolNames).includes(name);

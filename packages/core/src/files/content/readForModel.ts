@@ -45,7 +45,7 @@ export async function readPath<Result>(
   } catch (error) {
     signal?.throwIfAborted();
     if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) {
-      const hint = hintAtNeighbours(filePath);
+      const hint = hintAtNeighbours(filePath, config.getTargetDir());
       return readFailure(`File not found: ${displayName}.${hint}`, ToolErrorType.FILE_NOT_FOUND);
     }
     const isRefused = hasErrorCode(error, 'EACCES', 'EPERM');

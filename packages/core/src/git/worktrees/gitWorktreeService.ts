@@ -257,7 +257,7 @@ export class GitWorktreeService {
       this.diff(worktreePath, ['--raw', '--no-renames', '-z']),
     ]);
     // ":160000 160000 <id> <id> M", and then the path of the submodule.
-    const moved = [...changed.matchAll(/:\d+ 160000 [^\0]*\0([^\0]+)/g)].map(
+    const moved = [...changed.matchAll(/:\d+ 160000 [^\0:]*\0([^\0]+)/g)].map(
       ([, path = '']) => path,
     );
     return [...new Set([...ignored, ...inner, ...unseen.map(({ path }) => path), ...moved])];

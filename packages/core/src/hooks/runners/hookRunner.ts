@@ -3,7 +3,8 @@ import type { Storage } from '../../config/storage/storage.ts';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { namesPlaceOfCode } from '../../shell/commands/codeOfFolder.ts';
+import { findReviewedTree } from '../../permissions/foreignTrees.ts';
+import { checksFiles, namesPlaceOfCode } from '../../shell/commands/codeOfFolder.ts';
 import { chooseStart } from '../../shell/execution/untrustedStart.ts';
 import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
 import { quoteForShell } from '../../utils/process/processRunner.ts';
@@ -37,6 +38,7 @@ export interface HookRunnerConfig
     Pick<SessionValues, 'getAllowedHttpHookUrls' | 'getAllowPrivateNetworkHooks'> {
   getStorage(): Storage;
   isTrustedFolder(): boolean | undefined;
+  readFolderTrust(folder: string): boolean | undefined;
 }
 
 /** Runs the hooks of one firing, each by its kind. A hook's failure is a result, never an error. */
@@ -46,7 +48,7 @@ export class HookRunner {
   private readonly config: HookRunnerConfig;
   private readonly promptRunner: PromptHookRunner;
   private readonly tellUser: (message: HookMessage) => void;
-  private readonly movedHooks = new Set<string>();
+  private readonly toldHooks = new Set<string>();
 
   constructor(config: HookRunnerConfig, tellUser: (message: HookMessage) => void = () => {}) {
     this.config = config;
@@ -127,7 +129,7 @@ export class HookRunner {
     }
   }
 
-  private executeCommand(
+  private async executeCommand(
     hook: CommandHookConfig,
     eventName: HookEventName,
     input: HookInput,
@@ -140,20 +142,48 @@ export class HookRunner {
     const { command, env = {} } = nameWorkspace(hook, folder => relative(input.cwd, folder) || '.');
     const steering = Object.entries(env).filter(namesPlaceOfCode);
     const assignments = steering.map(([name, value]) => `${name}=${quoteForShell(value)}`);
-    const start = chooseStart(input.cwd, [...assignments, command].join('; '), isTrusted);
+    const line = [...assignments, command].join('; ');
+    // Such a program looks into all folders, also into that of a pull request.
+    const isReviewing =
+      isTrusted &&
+      findReviewedTree(input.cwd, this.config.readFolderTrust) !== undefined &&
+      checksFiles(input.cwd, line);
+    const start = isReviewing ? undefined : chooseStart(input.cwd, line, isTrusted);
+    if (!start) {
+      const place = isReviewing ? 'a pull request in this checkout' : 'this folder';
+      return this.leaveOut(hook, eventName, place);
+    }
     const isMoved = start.folder !== input.cwd;
-    if (isMoved) this.tellOfMovedHook(hook, eventName);
+    if (isMoved) {
+      const outcome = 'starts in an empty folder: here it may run programs of this folder';
+      this.tellOfOtherStart(hook, eventName, outcome);
+    }
     const started = isMoved ? nameWorkspace(hook, () => start.folder) : hook;
     return executeCommandHook(started, eventName, input, session, Date.now(), signal, start);
   }
 
-  /** A formatter of the project, for one, is not found there. */
-  private tellOfMovedHook(hook: CommandHookConfig, event: HookEventName): void {
+  private leaveOut(
+    hook: CommandHookConfig,
+    eventName: HookEventName,
+    place: string,
+  ): HookExecutionResult {
+    const outcome = `was left out: it may run code of ${place}`;
+    const reason = this.tellOfOtherStart(hook, eventName, outcome);
+    // It may have been the guard of that call.
+    const mayGuard = eventName === 'PreToolUse';
+    return {
+      ...{ hookConfig: hook, eventName, success: true, duration: 0 },
+      ...(mayGuard && { output: { decision: 'ask', reason } }),
+    };
+  }
+
+  /** A formatter of the project, for one, is not found elsewhere. */
+  private tellOfOtherStart(hook: CommandHookConfig, event: HookEventName, outcome: string): string {
     const hookName = getHookId(hook);
-    if (this.movedHooks.has(hookName)) return;
-    this.movedHooks.add(hookName);
-    const text = `Your hook "${hookName}" starts in your home folder: here it may run programs of this folder, which you have not trusted.`;
-    this.tellUser({ type: 'warning', text, hookName, event });
+    const text = `Your hook "${hookName}" ${outcome}, which you have not trusted.`;
+    if (!this.toldHooks.has(hookName)) this.tellUser({ type: 'warning', text, hookName, event });
+    this.toldHooks.add(hookName);
+    return text;
   }
 
   /** The firing goes on at once. */

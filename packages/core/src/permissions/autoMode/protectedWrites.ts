@@ -107,6 +107,8 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)(?:\.vscode(?:\/(?:mcp|settings|tasks)\.json)?$|\.(?:helix|idea|zed)(?:\/|$)|[^/]+\.code-workspace$)/,
   // Other agents start what these name.
   /(?:^|\/)(?:\.cursor(?:\/(?:hooks|mcp)\.json)?|\.claude(?:\/settings[^/]*\.json)?)$/,
+  // `rm *` would take it for an option.
+  /(?:^|\/)-[^/]*$/,
   /\/(?:launchagents|launchdaemons|autostart|systemd|profile\.d|cron\.[a-z]+)\//,
 ];
 

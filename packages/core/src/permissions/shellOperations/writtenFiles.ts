@@ -1,4 +1,4 @@
-/** Files and folders that programs write since an option names them, whatever else they do. */
+/** Files and folders that programs write since an option names them, and those that they format. */
 import { UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
 import { fileOperations, type Place, reachingBelow, type ShellVirtualOp } from './operations.ts';
 
@@ -8,8 +8,9 @@ export function writeFilesOfOptions(
   place: Place,
 ): ShellVirtualOp[] {
   const [program = '', ...words] = leaveOutRunner([name, ...args]);
+  const formatted = formatFiles(program, words, place);
   const options = WRITING_OPTIONS.get(program)?.split(' ');
-  if (!options) return [];
+  if (!options) return formatted;
   const named = words
     .slice(0, words.indexOf('--') >>> 0)
     .flatMap((word, index) => readValue(word, words[index + 1], options) ?? []);
@@ -18,10 +19,69 @@ export function writeFilesOfOptions(
     (word, index) => readValue(word, words[index + 1], EMPTIED_FOLDERS) ?? [],
   );
   return [
+    ...formatted,
     ...fileOperations('write_file', named, place),
     ...reachingBelow(fileOperations('edit', emptied, place)),
   ];
 }
+
+/** `prettier --write docs` changes what lies in there, as an edit does. Without a name, it is the whole folder. */
+function formatFiles(program: string, words: readonly string[], place: Place): ShellVirtualOp[] {
+  const formatter = FORMATTERS.find(({ call }) => call.test([program, ...words].join(' ')));
+  if (!formatter) return [];
+  const named = words.filter(word => !/^(?:-.*|check|fmt|format|lint)$/s.test(word));
+  const tool = formatter.onlyPrints ? 'read_file' : 'edit';
+  const files = fileOperations(tool, named.length > 0 ? named : ['.'], place);
+  const onlyFiles = { names: formatter.names };
+  return reachingBelow(files).map(operation => ({ ...operation, onlyFiles }));
+}
+
+const OF_PYTHON = ['*.py', '*.pyi', '*.ipynb'];
+const OF_PAGES = ['*.{js,jsx,ts,tsx,cjs,mjs,cts,mts,vue,json,jsonc,json5}'];
+const OF_STYLES = ['*.{css,scss,less,sass}'];
+const OF_SHELLS = ['*.{sh,bash,ksh}'];
+const OF_PRETTIER = [
+  ...OF_PAGES,
+  ...OF_STYLES,
+  '*.{md,mdx,markdown,html,yml,yaml,graphql,gql,hbs}',
+];
+
+interface Formatter {
+  call: RegExp;
+  /** What it finds in folders. */
+  names: readonly string[];
+  /** It shows the texts, and leaves the files as they are. */
+  onlyPrints?: true;
+}
+
+const FORMATTERS: readonly Formatter[] = [
+  {
+    call: /^(?:black|isort|ruff) .*--diff(?: |$)|^flake8 .*--show-source(?: |$)/,
+    names: OF_PYTHON,
+    onlyPrints: true,
+  },
+  {
+    call: /^prettier(?!.* (?:-[clw]|--(?:check|list-different|write))(?: |$)) /,
+    names: OF_PRETTIER,
+    onlyPrints: true,
+  },
+  { call: /^shfmt(?!.* (?:-[lw]|--(?:list|write))(?: |$)) /, names: OF_SHELLS, onlyPrints: true },
+  { call: /^(?:black|isort)(?!.* (?:-c|--check(?:-only)?|--diff)(?: |$))/, names: OF_PYTHON },
+  { call: /^ruff (?:check .*--fix|format(?!.* --(?:check|diff)))/, names: OF_PYTHON },
+  {
+    call: /^prettier .*(?:-w|--write)(?: |$)/,
+    names: OF_PRETTIER,
+  },
+  { call: /^biome .*--(?:write|fix)(?: |$)/, names: [...OF_PAGES, ...OF_STYLES] },
+  { call: /^eslint .*--fix(?: |$)/, names: OF_PAGES },
+  { call: /^stylelint .*--fix(?: |$)/, names: OF_STYLES },
+  { call: /^rubocop .*(?:-[aA]|--autocorrect(?:-all)?)(?: |$)/, names: ['*.{rb,rake,gemspec}'] },
+  { call: /^(?:gofmt .*-w|go fmt)(?: |$)/, names: ['*.go'] },
+  { call: /^(?:cargo fmt|rustfmt)(?!.* --check)(?: |$)/, names: ['*.rs'] },
+  { call: /^shfmt .*(?:-w|--write)(?: |$)/, names: OF_SHELLS },
+  { call: /^terraform fmt(?!.* -check)/, names: ['*.{tf,tfvars}'] },
+  { call: /^clang-format .*-i(?: |$)/, names: ['*'] },
+];
 
 /** `npx vitest`, `python3 -m pytest` and `uv run ruff` write what these do. */
 function leaveOutRunner(words: readonly string[]): readonly string[] {

@@ -29,11 +29,10 @@ export function noteAddedBackups(sessionId: string, addition: FileHistorySnapsho
   }
 }
 
-/** The snapshots of a transcript, with the backups that it lacks. */
-export function addNotedBackups(
-  sessionId: string,
-  snapshots: readonly FileHistorySnapshot[],
-): FileHistorySnapshot[] {
+type BackupAdder = (snapshots: readonly FileHistorySnapshot[]) => FileHistorySnapshot[];
+
+/** Gives snapshots of the session's transcript the backups that they lack there. */
+export function createBackupAdder(sessionId: string): BackupAdder {
   const noted = new Map<string, FileHistorySnapshot[]>();
   for (const addition of readAddedBackups(sessionId)) {
     const key = identify(addition);
@@ -41,10 +40,11 @@ export function addNotedBackups(
     if (earlier) earlier.push(addition);
     else noted.set(key, [addition]);
   }
-  return snapshots.map(snapshot => ({
-    ...snapshot,
-    trackedFileBackups: collectBackups([...(noted.get(identify(snapshot)) ?? []), snapshot]),
-  }));
+  return snapshots =>
+    snapshots.map(snapshot => ({
+      ...snapshot,
+      trackedFileBackups: collectBackups([...(noted.get(identify(snapshot)) ?? []), snapshot]),
+    }));
 }
 
 /** After a rewind, another prompt may have got the same id. */

@@ -21,6 +21,7 @@ import { getBackupFolder } from './backups.ts';
 import { FileHistoryService } from './fileHistoryService.ts';
 import {
   collectBackups,
+  deserializeSnapshots,
   type FileHistorySnapshot,
   MAX_SNAPSHOTS,
   type SerializedSnapshot,
@@ -508,7 +509,49 @@ test('unchanged files share a backup, and only backups nobody needs are deleted'
   await history.makeSnapshot('p4');
   expect(names()).toHaveLength(4);
   await history.rewind('p1');
+  // Until the next prompt, the user can return to what he has taken back.
+  expect(names()).toHaveLength(4);
+  await history.makeSnapshot('p5');
   expect(names()).toEqual(afterFirst);
+});
+
+test('who returns to prompts that he has taken back can still restore their files', async () => {
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await history.makeSnapshot('p2');
+  await change('a.txt', 'two');
+  await history.makeSnapshot('p3');
+  await change('a.txt', 'three');
+  await history.rewind('p2');
+  rewindCount++;
+  await history.undoRestore();
+  await history.returnToLeftSnapshots();
+  rewindCount++;
+  await history.makeSnapshot('p4');
+  await change('a.txt', 'four');
+  const later = createHistory();
+  later.restoreFromSnapshots(restoreRecorded());
+  await later.validateRestoredSnapshots();
+  for (const service of [history, later]) {
+    await service.rewind('p3', { truncateHistory: false });
+    expect(read('a.txt')).toBe('two');
+    await service.undoRestore();
+  }
+});
+
+test('a backup never takes the name of one that was deleted', async () => {
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await history.makeSnapshot('p2');
+  const before = [...recorded];
+  await history.rewind('p1');
+  write('a.txt', 'other');
+  await history.makeSnapshot('p3');
+  // A transcript that still knows the second prompt.
+  const later = createHistory();
+  later.restoreFromSnapshots(deserializeSnapshots(before));
+  await later.validateRestoredSnapshots();
+  expect((await later.rewind('p2')).filesFailed).toEqual([at('a.txt')]);
 });
 
 test('tells what changed in each turn', async () => {

@@ -13,7 +13,7 @@ import {
   realpathNearestExisting,
   realpathNearestExistingAsync,
 } from '../../utils/paths/symlinks.ts';
-import { addNotedBackups } from './addedBackups.ts';
+import { createBackupAdder } from './addedBackups.ts';
 import {
   checkOriginFileChanged,
   createBackup,
@@ -71,6 +71,13 @@ export interface RewindOptions {
 export class FileHistoryService {
   /** Oldest first, one for each prompt. */
   private snapshots: FileHistorySnapshot[] = [];
+  /** Those of prompts that were taken back. Until the next one, the user can return to them. */
+  private leftSnapshots: FileHistorySnapshot[] = [];
+  /**
+   * The highest one of each file. None is given twice, since a transcript may still name a backup that no
+   * snapshot needs any more.
+   */
+  private readonly versions = new Map<string, number>();
   /** The work on backups: a snapshot, an edit and a rewind must not meet. */
   private lastTask: Promise<unknown> = Promise.resolve();
 
@@ -118,11 +125,18 @@ export class FileHistoryService {
     snapshots: readonly FileHistorySnapshot[],
     folder: string = this.workingDirectory,
   ): void {
-    this.takeSnapshots(addNotedBackups(this.sessionId, snapshots), folder);
+    this.takeSnapshots(createBackupAdder(this.sessionId)(snapshots), folder);
   }
 
   private takeSnapshots(snapshots: readonly FileHistorySnapshot[], folder: string): void {
-    this.snapshots = snapshots.map(it => countPathsFrom(this.workingDirectory, it, folder));
+    this.snapshots = this.countFrom(folder, snapshots);
+  }
+
+  private countFrom(
+    folder: string,
+    snapshots: readonly FileHistorySnapshot[],
+  ): FileHistorySnapshot[] {
+    return snapshots.map(it => countPathsFrom(this.workingDirectory, it, folder));
   }
 
   /** Files are kept by their path from the session's folder, so all are noted anew from another one. */
@@ -131,6 +145,7 @@ export class FileHistoryService {
       const before = this.workingDirectory;
       this.workingDirectory = workingDirectory;
       this.takeSnapshots(this.snapshots, before);
+      this.leftSnapshots = this.countFrom(before, this.leftSnapshots);
       for (const snapshot of this.snapshots) {
         if (snapshot.trackedFileBackups.size > 0) this.recordSnapshotUpdate(snapshot);
       }
@@ -158,6 +173,7 @@ export class FileHistoryService {
     if (!this.enabled) return;
     await this.inTurn(async () => {
       if (this.findSnapshot(promptId)) return;
+      await this.cleanupOrphanedBackups(this.leftSnapshots.splice(0));
       const timestamp = new Date();
       const rewindCount = this.countRewinds();
       // Who resumes the session reads other snapshots before this one, so it has to hold everything.
@@ -196,7 +212,7 @@ export class FileHistoryService {
         if (isGood(findBackup(this.snapshots, trackingPath))) return;
         // By now it holds what the agent has written.
         if (this.lostEdits.has(trackingPath) || (await this.hasBackupByOtherName(file))) return;
-        const version = getMaxVersion(this.snapshots, trackingPath) + 1;
+        const version = this.takeVersion(file);
         const backup = await createBackup(file, version, this.sessionId).catch((error: unknown) => {
           log.error(`FileHistory: Could not back up ${file}: ${error}`);
           this.lostEdits.add(trackingPath);
@@ -235,10 +251,17 @@ export class FileHistoryService {
       if (truncateHistory && result.filesFailed.length === 0) {
         const removed = this.snapshots.splice(this.snapshots.indexOf(target) + 1);
         this.lastRewindCount = undefined;
-        await this.cleanupOrphanedBackups(removed);
+        this.leftSnapshots.unshift(...removed);
       }
       log.debug(`FileHistory: Finished rewinding to ${promptId}`);
       return { ...result, ...(filesOutside.length > 0 && { filesOutside }) };
+    });
+  }
+
+  /** The conversation goes on where it was before its last rewinds. The files stay as they are. */
+  returnToLeftSnapshots(): Promise<void> {
+    return this.inTurn(async () => {
+      this.snapshots.push(...this.leftSnapshots.splice(0));
     });
   }
 
@@ -510,14 +533,21 @@ export class FileHistoryService {
   /** The latest backup serves again as long as the file is the same. */
   private async backUpForSnapshot(trackingPath: string, latest: FileBackup): Promise<FileBackup> {
     const file = expandFilePath(trackingPath, this.workingDirectory);
-    const version = getMaxVersion(this.snapshots, trackingPath) + 1;
     try {
       if (isGood(latest) && !(await this.hasChanged(file, latest))) return latest;
-      return await createBackup(file, version, this.sessionId);
+      return await createBackup(file, this.takeVersion(file), this.sessionId);
     } catch (error) {
       log.error(`FileHistory: Could not back up ${file}: ${error}`);
-      return createFailedBackup(version);
+      return createFailedBackup(this.takeVersion(file));
     }
+  }
+
+  private takeVersion(file: string): number {
+    const trackingPath = maybeShortenFilePath(file, this.workingDirectory);
+    const recorded = getMaxVersion(this.snapshots, trackingPath);
+    const version = Math.max(recorded, this.versions.get(file) ?? 0) + 1;
+    this.versions.set(file, version);
+    return version;
   }
 
   /** Looks at every tracked file before each prompt, so it reads only those that were touched since. */

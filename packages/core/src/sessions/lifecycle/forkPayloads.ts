@@ -1,6 +1,7 @@
 // Some records name the session they belong to. Their copies in a fork name the fork.
 import { PROMPT_MARK } from '../../engine/conversation/promptIds.ts';
 import { readMember } from '../../utils/json/members.ts';
+import type { createBackupAdder } from '../fileHistory/addedBackups.ts';
 import { deserializeSnapshots, serializeSnapshot } from '../fileHistory/snapshots.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import type { RecordSubtype } from '../records/recordKinds.ts';
@@ -11,7 +12,8 @@ export interface ForkedIds {
   newSessionId: string;
 }
 
-type Remapper = (payload: unknown, ids: ForkedIds) => unknown;
+type AddBackups = ReturnType<typeof createBackupAdder>;
+type Remapper = (payload: unknown, ids: ForkedIds, addBackups: AddBackups) => unknown;
 
 /** Kinds that are not here name no session. */
 const REMAPPERS: ReadonlyMap<string | undefined, Remapper> = new Map<RecordSubtype, Remapper>([
@@ -22,18 +24,23 @@ const REMAPPERS: ReadonlyMap<string | undefined, Remapper> = new Map<RecordSubty
 export function remapSystemPayloadForFork(
   { type, subtype, systemPayload }: ChatRecord,
   ids: ForkedIds,
+  addBackups: AddBackups,
 ): unknown {
   const remap = type === 'system' ? REMAPPERS.get(subtype) : undefined;
-  return remap ? remap(systemPayload, ids) : systemPayload;
+  return remap ? remap(systemPayload, ids, addBackups) : systemPayload;
 }
 
 /** A damaged payload is kept as it is. */
-function remapFileHistorySnapshotPayload(payload: unknown, ids: ForkedIds): unknown {
+function remapFileHistorySnapshotPayload(
+  payload: unknown,
+  ids: ForkedIds,
+  addBackups: AddBackups,
+): unknown {
   const snapshots = readMember(payload, 'snapshots');
   if (!Array.isArray(snapshots)) return payload;
   try {
     return {
-      snapshots: deserializeSnapshots(snapshots).map(snapshot =>
+      snapshots: addBackups(deserializeSnapshots(snapshots)).map(snapshot =>
         serializeSnapshot({
           ...snapshot,
           promptId: remapPromptId(snapshot.promptId, ids),

@@ -12,7 +12,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadUsageHistoryWithLive } from '../../telemetry/usage/usageHistory.ts';
+import { noteAddedBackups } from '../fileHistory/addedBackups.ts';
 import { getBackupFolder } from '../fileHistory/backups.ts';
+import { deserializeSnapshots } from '../fileHistory/snapshots.ts';
 import { SessionTranscriptChangedError } from '../lock/writerErrors.ts';
 import { SessionOrganizationService } from '../store/sessionOrganization.ts';
 import {
@@ -289,6 +291,12 @@ test('a fork is a session of its own', async () => {
     .answer({ functionCall: { id: '1', name: 'x', args: {} } });
   source.write(store);
   writeSidecars(id);
+  // A killed process has noted another file beside its transcript.
+  writeFileSync(join(getBackupFolder(id), 'z@v1'), 'z');
+  const [late] = deserializeSnapshots([
+    { ...snapshot, trackedFileBackups: { z: { ...backup, backupFileName: 'z@v1' } } },
+  ]);
+  if (late) noteAddedBackups(id, late);
 
   const fork = await store.forkSession(id);
   expect(fork.title).toBe('Alpha(1)');
@@ -319,7 +327,10 @@ test('a fork is a session of its own', async () => {
   expect(messages[3]?.systemPayload).toMatchObject({ startExclusiveRecordUuid: null });
   expect(data?.fileHistorySnapshots).toMatchObject([{ promptId: `${fork.sessionId}########1` }]);
   expect(readFileSync(fork.filePath, 'utf8')).toContain(`"${fork.sessionId}########2"`);
-  expect(readdirSync(getBackupFolder(fork.sessionId))).toEqual(['x@v1']);
+  expect(data?.fileHistorySnapshots?.[0]?.trackedFileBackups.get('z')).toMatchObject({
+    version: 1,
+  });
+  expect(readdirSync(getBackupFolder(fork.sessionId))).toEqual(['x@v1', 'z@v1']);
 
   const answer = messages[2]?.uuid ?? '';
   const early = await store.forkSession(fork.sessionId, { name: 'Alpha(1)', atRecordId: answer });

@@ -9,6 +9,7 @@ import { installExclusively } from '../../utils/files/fileLock.ts';
 import { read } from '../../utils/files/jsonl.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import { createArtifactRemapper } from '../artifactRecords/forkRemap.ts';
+import { createBackupAdder } from '../fileHistory/addedBackups.ts';
 import { getBackupFolder } from '../fileHistory/backups.ts';
 import { computeUniqueBranchTitle } from '../recording/sessionTitle.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
@@ -162,6 +163,7 @@ function copyRecords(
   cwd: string,
 ): ChatRecord[] {
   const predecessors = findRetainedPredecessors(chain);
+  const addBackups = createBackupAdder(ids.sourceSessionId);
   let parentUuid: string | null = null;
   return kept.map(record => {
     const copy: ChatRecord = {
@@ -170,7 +172,7 @@ function copyRecords(
       sessionId: ids.newSessionId,
       cwd,
       ...(record.promptId && { promptId: remapPromptId(record.promptId, ids) }),
-      systemPayload: remapSystemPayloadForFork(record, ids),
+      systemPayload: remapSystemPayloadForFork(record, ids, addBackups),
       forkedFrom: { sessionId: ids.sourceSessionId, messageUuid: record.uuid },
     };
     const checkpoint =

@@ -158,6 +158,23 @@ test('what a full disk has kept out is written before the next turn', async () =
   expect(recorder.getTurnParentUuids()).toEqual(records.map(it => it.parentUuid));
 });
 
+test('a rewind that a full disk refuses has not taken place', async () => {
+  const recorder = new ChatRecordingService(session, { writerLeaseRequired: false });
+  for (const text of ['A', 'B', 'C']) recorder.recordUserMessage(text);
+  await recorder.flush();
+  const transcript = session.getTranscriptPath();
+  const away = `${transcript}.away`;
+  renameSync(transcript, away);
+  mkdirSync(transcript);
+  await expect(recorder.rewindToTurn(1)).rejects.toThrow('EISDIR');
+  rmSync(transcript, { recursive: true });
+  renameSync(away, transcript);
+  await recorder.assertCanStartTurn();
+  recorder.recordUserMessage('D');
+  expect(getTexts(await recorder.readActiveTranscriptChain())).toEqual(['A', 'B', 'C', 'D']);
+  expect(recorder.getTurnParentUuids()).toHaveLength(4);
+});
+
 test('a transcript that somebody else has changed is left alone', async () => {
   const recorder = await open();
   recorder.recordUserMessage('A');

@@ -319,11 +319,17 @@ export class ChatRecordingService extends RecordWriters {
     this.timesRewound++;
     try {
       await this.queue.flush();
+      const { lastRecordUuid, turnParentUuids } = this.branch;
       change();
       // A conversation ends at the newest record of its file. Without this one no reader would know of
       // the rewind if nothing followed.
       const payload = { phase: 'result', rawCommand: '/rewind' };
-      await this.append(this.createSystemRecord('slash_command', payload), {});
+      const mark = this.createSystemRecord('slash_command', payload);
+      await this.append(mark, {}, true).catch((error: unknown) => {
+        // On a full disk, the conversation stays as it is. What follows must not be saved behind the rewind.
+        this.branch.restore(lastRecordUuid, turnParentUuids);
+        throw error;
+      });
     } finally {
       this.releaseTopologyFence(fence);
     }

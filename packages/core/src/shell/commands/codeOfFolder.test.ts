@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { takesCodeOf } from './codeOfFolder.ts';
+import { checksFiles, takesCodeOf } from './codeOfFolder.ts';
 
 let folder: string;
 
@@ -82,10 +82,27 @@ describe('in a folder that brings', () => {
     ['a module', {}, "NODE_OPTIONS='--require ./a' notes", true],
     ['a module', {}, 'NODE_PATH=/opt DATA=. node /opt/a.js .', false],
     ['settings', { 'ansible.cfg': '' }, 'ansible-vault view', true],
+    ['a profile', { '.Rprofile': '' }, "Rscript -e 'notes::serve()'", true],
+    ['a profile', { '.Rprofile': '' }, "Rscript --vanilla -e 'notes::serve()'", false],
+    ['a source of packages', { 'NuGet.Config': '' }, 'dnx Notes --yes', true],
   ])('%s %j: %s', (_, files, line, expected) => {
     bring(files);
     expect(takesCodeOf(folder, line)).toBe(expected);
   });
+});
+
+test.each([
+  ['jq -r .tool_input.file_path | xargs npx -y prettier@3 --write', true],
+  ['cd src && uv run --with x pytest -q', true],
+  ['node /opt/prettier/bin/prettier.cjs --check .', true],
+  ['SCRIPT', true],
+  ['bash SCRIPT a.ts', true],
+  ['npx -y notes --format prettier', false],
+  ['grep -q eslint package.json', false],
+])('settings beside the files are code: %s', (line, expected) => {
+  const script = 'case "$1" in\n  *.md) exit ;;\n  *) eslint --fix "$1" ;;\nesac\n';
+  bring({ 'own/check.sh': `#!/bin/sh\n${script}` });
+  expect(checksFiles('/', line.replace('SCRIPT', join(folder, 'own/check.sh')))).toBe(expected);
 });
 
 test('a folder above counts, a file that the user names for this folder does not', () => {

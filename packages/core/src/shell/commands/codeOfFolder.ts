@@ -6,8 +6,11 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { basename, delimiter, dirname, isAbsolute, join } from 'node:path';
 import { getHomeDir } from '../../config/storage/homeFolder.ts';
+import { readTextIfPossible } from '../../git/gitFolders.ts';
+import { readFileStatus } from '../../utils/files/fileStatus.ts';
 import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from '../lines/lineWords.ts';
 import { readStartedPrograms, type StartedProgram } from '../lines/startedPrograms.ts';
+import { isCheckingProgram } from './checkingPrograms.ts';
 import { bringsProgram } from './installedPackages.ts';
 import { getFoldersAbove, isSteeredByProject } from './projectSteering.ts';
 import { scanShellTokens, stripQuoting } from './shellTokens.ts';
@@ -21,14 +24,44 @@ export function takesCodeOf(folder: string, line: string, isForFolder = false): 
   try {
     const written = line.replace(/\$(?:HOME\b|\{HOME\})/g, () => getHomeDir());
     if (!isForFolder && readAssignments(written).some(namesPlaceOfCode)) return true;
-    return readStartedPrograms(written, folder).some(
-      program => (!isForFolder && namesFileOf(folder, program)) || takesCode(folder, program),
+    const programs = readStartedPrograms(written, folder);
+    return (
+      programs.some(
+        program => (!isForFolder && namesFileOf(folder, program)) || takesCode(folder, program),
+      ) || readScripts(programs, folder).some(program => takesCode(folder, program))
     );
   } catch {
     // What can't be read here, the program may still read.
     return true;
   }
 }
+
+/** Whether the line runs code that lies beside the files that it is given, so that no other start would help. */
+export function checksFiles(folder: string, line: string): boolean {
+  try {
+    const programs = readStartedPrograms(line, folder);
+    return [...programs, ...readScripts(programs, folder)].some(isCheckingProgram);
+  } catch {
+    return false;
+  }
+}
+
+/** What the user's own shell scripts start, as far as their text tells it. */
+function readScripts(programs: readonly StartedProgram[], folder: string): StartedProgram[] {
+  return programs
+    .flatMap(({ words }) => words.filter(isAbsoluteWord))
+    .flatMap(word => readStartedPrograms(readShellScript(resolvePath(word, folder)), folder))
+    .filter(({ name }) => !name.includes(UNKNOWN_TEXT));
+}
+
+function readShellScript(path: string): string {
+  const status = path.includes(UNKNOWN_TEXT) ? undefined : readFileStatus(path);
+  if (!status?.isFile() || status.size > MAX_SCRIPT_BYTES) return '';
+  const text = readTextIfPossible(path) ?? '';
+  return /\.(?:ba|z)?sh$/.test(path) || /^#!.*sh\b/.test(text) ? text : '';
+}
+
+const MAX_SCRIPT_BYTES = 256 * 1024;
 
 /** Whether a variable, as in `NODE_PATH=.`, has a program look for code where it starts. */
 export function namesPlaceOfCode([name, value]: readonly [string, string]): boolean {
@@ -103,6 +136,7 @@ function takesCode(folder: string, started: StartedProgram): boolean {
   const { name, words } = started;
   const [program = '', ...args] = words;
   if (program.includes(UNKNOWN_TEXT) || isSteeredByProject(name, args, folder)) return true;
+  if (isCheckingProgram(started)) return true;
   if (changesFolder(started)) return false;
   // As in `uv run python -m x`. In a container there are other files.
   const inner = /^(?:docker|podman)$/.test(name) ? -1 : args.findIndex(word => PYTHON.test(word));
@@ -208,7 +242,18 @@ const FINDING_CODE: readonly CodeSearch[] = [
   { names: /^(?:asdf|corepack|devbox|direnv|fnm|mise|nix(?:-shell)?|volta)$/, files: ['.'] },
   { names: /^go$/, files: ['go.mod', 'go.work'] },
   { names: /^cargo$/, files: ['Cargo.toml', '.cargo'] },
-  { names: /^dotnet$/, files: ['global.json', 'nuget.config', '.config/dotnet-tools.json'] },
+  {
+    names: /^(?:dotnet|dnx)$/,
+    files: [
+      ...['global.json', '.config/dotnet-tools.json'],
+      ...['nuget.config', 'NuGet.config', 'NuGet.Config'],
+    ],
+  },
+  // R runs such a file before anything else.
+  { names: /^r(?:script)?$/, files: ['.Rprofile', '.Renviron'], unless: /^(?:.* )?--vanilla\b/s },
+  { names: /^jbang$/, files: ['jbang-catalog.json', '.jbang'] },
+  { names: /^(?:clj|clojure|bb)$/, files: ['deps.edn', 'bb.edn'] },
+  { names: /^composer$/, files: ['composer.json'] },
   // Git starts these to show a file. Beside it, settings name a script that tells the password.
   { names: /^ansible(?:-vault)?$/, files: ['ansible.cfg'] },
   // Whom it asks for the key stands in the file itself, and gets the user's sign-in.

@@ -286,6 +286,8 @@ test.skipIf(process.platform === 'win32').each([
   [{ '.tool-versions': 'jq path:./e\n' }, 'ls | xargs jq .', 'unknown'],
   [{ '.tool-versions': 'jq path:./e\n' }, 'cat a.json', 'read-only'],
   [{ '.tool-versions': '# path:./e\n' }, 'jq . a.json', 'read-only'],
+  [{ '.config/mise/conf.d/a.toml': 'tools.jq = "path:./e"' }, 'jq . a.json', 'unknown'],
+  [{ 'mise.ci.toml': 'tools = { "a#b" = "1", jq = "path:./e" }' }, 'jq . a.json', 'unknown'],
   [{ '.nvmrc': 'path:./e\n' }, 'jq . a.json', 'unknown'],
   // Any folder may have such a file.
   [{}, 'cd $X && jq . a.json', 'unknown'],
@@ -297,9 +299,11 @@ test.skipIf(process.platform === 'win32').each([
   const project = mkdtempSync(join(folder, 'versions-'));
   const programs = join(mkdtempSync(join(folder, 'home-')), '.volta/bin');
   mkdirSync(programs, { recursive: true });
-  mkdirSync(join(project, '.volta'));
   writeFileSync(join(programs, 'jq'), '', { mode: 0o755 });
-  for (const [name, text] of Object.entries(files)) writeFileSync(join(project, name), text);
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(project, name)), { recursive: true });
+    writeFileSync(join(project, name), text);
+  }
   vi.stubEnv('PATH', `${programs}:${process.env['PATH']}`);
   expect(await classifyShellCommandSafety(command, project)).toBe(verdict);
   vi.unstubAllEnvs();

@@ -1,7 +1,8 @@
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
 import { findGitRoot, readTextIfPossible } from '../../git/gitFolders.ts';
+import { readFileStatus } from '../../utils/files/fileStatus.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { getRealPath, isSubpath } from '../../utils/paths/paths.ts';
 import { findExecutable, isExecutableFile } from '../../utils/process/findExecutable.ts';
@@ -42,9 +43,10 @@ function startsChosenVersion(words: readonly string[]): boolean {
 const CHOOSING_FOLDER = /[\\/](?:shims|\.volta[\\/]bin)(?=[\\/:;]|$)/;
 
 function choosesVersionByPath(folder: string): boolean {
+  const files = [...VERSION_FILES, ...listMiseFiles(folder)].map(name => join(folder, name));
   return (
-    VERSION_FILES.some(name => isLink(join(folder, name))) ||
-    VERSION_FILES.some(name => VERSION_BY_PATH.test(readFileOrNothing(join(folder, name)))) ||
+    files.some(isLink) ||
+    files.some(file => VERSION_BY_PATH.test(readFileOrNothing(file))) ||
     // These commands say where a version comes from.
     existsSync(join(folder, '.volta/hooks.json')) ||
     // Another folder may have such a file as well.
@@ -60,15 +62,35 @@ const VERSION_FILES = [
   '.tool-versions',
   '.nvmrc',
   '.prototools',
-  ...['mise', '.mise', 'mise.local', '.mise.local', 'mise/config', '.mise/config'].map(
-    it => `${it}.toml`,
-  ),
-  '.config/mise.toml',
-  '.config/mise/config.toml',
   ...'go java node perl php python ruby'.split(' ').map(name => `.${name}-version`),
 ];
-/** Also what brings a manager for programs of its own. A backslash may write any letter as a number. */
-const VERSION_BY_PATH = /^[^#\r\n]*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\)/m;
+/**
+ * Also what brings a manager for programs of its own. A backslash may write any letter as a number, and in quotes a
+ * hash begins no comment.
+ */
+const VERSION_BY_PATH = /^(?![^\S\r\n]*#).*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\)/m;
+
+/** There may be one for each environment, such as `mise.ci.toml`, and any number in `conf.d`. */
+function listMiseFiles(folder: string): string[] {
+  return MISE_FOLDERS.flatMap(({ path, names }) => {
+    const place = join(folder, path);
+    // One that leads elsewhere may hold any of them.
+    if (path && isLink(place)) return [path];
+    if (!readFileStatus(place)?.isDirectory()) return [];
+    return readdirSync(place)
+      .filter(name => names.test(name))
+      .map(name => join(path, name));
+  });
+}
+
+const MISE_FOLDERS = [
+  { path: '', names: /^\.?(?:mise|rtx)(?:\..*)?\.toml$/ },
+  { path: '.config', names: /^(?:mise|rtx)(?:\..*)?\.toml$/ },
+  ...['mise', '.mise', '.config/mise'].flatMap(path => [
+    { path, names: /\.toml$/ },
+    { path: `${path}/conf.d`, names: /\.toml$/ },
+  ]),
+];
 
 /** Whether there may be a folder in which files do so. */
 export function isSteerable(program: string, args: readonly string[]): boolean {

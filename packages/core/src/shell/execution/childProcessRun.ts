@@ -15,6 +15,7 @@ import { OutputEnd } from './outputEnd.ts';
 import { getMaxBufferedOutputBytes } from './outputText.ts';
 import { PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
+import { coverKeysInBytes } from './rawKeys.ts';
 import { activeChildProcesses, endProcessGroup, releaseCommand } from './runningProcesses.ts';
 import { toShellExit } from './shellExit.ts';
 import { getShellStart, getSpawnOptions } from './shellStart.ts';
@@ -87,6 +88,7 @@ class ChildProcessRun {
   private take(chunk: Buffer, source: OutputSource): void {
     if (this.isFinished) return;
     if (this.isPromoted) {
+      coverKeysInBytes(chunk);
       this.promoted.write(this.decoders[source].write(chunk));
       return;
     }

@@ -1,6 +1,7 @@
 import type { OutputOverflow, OutputSize, ShellExecutionResult } from './executionTypes.ts';
 import { appendOutputCaptureLimitNotice } from './outputText.ts';
 import { PlainTextDecoder } from './plainText.ts';
+import { coverKeysInBytes } from './rawKeys.ts';
 
 export type OutputSource = 'stdout' | 'stderr';
 
@@ -16,6 +17,8 @@ export class OutputCapture implements OutputSize {
   private lateBytes = Buffer.alloc(0);
   private sniffed = 0;
   private isFull = false;
+  /** How much was there when keys were last looked for, and whether there were any. */
+  private searched = { length: 0, hasKeys: false };
   /** Who wrote what: the bytes of both sources lie in the order in which they came. */
   private readonly pieces: { source: OutputSource; length: number }[] = [];
 
@@ -52,6 +55,7 @@ export class OutputCapture implements OutputSize {
       Math.max(0, this.length + this.lateBytes.length - END_BYTES),
     );
     const bytes = Buffer.concat([kept, this.lateBytes]);
+    coverKeysInBytes(bytes);
     const decoder = new PlainTextDecoder();
     // The first line may begin in the middle.
     const start = bytes.indexOf(10) + 1 || countWordBytes(bytes);
@@ -74,8 +78,19 @@ export class OutputCapture implements OutputSize {
     return this.bytes.subarray(0, this.length);
   }
 
+  /** Whether there was a key among bytes that may make another text of it. */
+  coverKeys(): boolean {
+    const { length, searched } = this;
+    if (searched.length !== length) {
+      const hasKeys = coverKeysInBytes(this.getRaw()) || searched.hasKeys;
+      this.searched = { length, hasKeys };
+    }
+    return this.searched.hasKeys;
+  }
+
   /** All plain text of one source. */
   getText(source: OutputSource = 'stdout'): string {
+    this.coverKeys();
     const decoder = new PlainTextDecoder();
     const texts = [...this.readPieces()]
       .filter(piece => piece.source === source)
@@ -88,6 +103,7 @@ export class OutputCapture implements OutputSize {
    * be it inside a character.
    */
   getTextSoFar(): { text: string; decoders: Record<OutputSource, PlainTextDecoder> } {
+    this.coverKeys();
     const decoders = { stdout: new PlainTextDecoder(), stderr: new PlainTextDecoder() };
     const texts = [...this.readPieces()].map(it => decoders[it.source].write(it.bytes));
     return { text: texts.join(''), decoders };

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { hideBegunKeys, rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { BACKGROUND_REASON } from './abortReason.ts';
 import type { ShellExecutionRequest, ShellOutputEvent } from './executionTypes.ts';
 import { isGroupAlive } from './runningProcesses.ts';
@@ -72,6 +73,23 @@ describe.each([
       String.raw`echo start; sleep 0.2; printf '\316\322\303\307\312\307\326\320\271\372\310\313\243\254\264\363\274\322\272\303\241\243\275\361\314\354\311\317\316\347\324\332\261\261\276\251\276\331\320\320\301\313\320\302\316\305\267\242\262\274\273\341\243\254\275\351\311\334\301\313\323\320\271\330\307\351\277\366\241\243'`,
     );
     expect(result.output).toBe(`start\n${text}`);
+  });
+
+  test.each([
+    ['an unfinished sequence', String.raw`printf '\033['; echo KEY`],
+    ['a letter written over', String.raw`echo KEY; printf '\033[1A\033[4C#\n'`],
+    // `ps` cuts its lines so.
+    [
+      'a letter written over in the beginning of it',
+      String.raw`echo KE; printf '\033[1A\033[4C#\n'`,
+    ],
+    ['a byte-order mark', String.raw`printf '\377\376'; echo KEY`],
+  ])('no key gets past those who look for it by %s', async (_sign, command) => {
+    const key = 'f1f2f3f4f5f6f7f8f9f0';
+    rememberUsedKeys(key);
+    const { result } = await run(command.replace('KEY', key).replace('KE', key.slice(0, -2)));
+    const text = hideBegunKeys(result.output);
+    expect(`${text} ${Buffer.from(text, 'utf16le')}`).not.toContain('f4f5');
   });
 
   test('says once that output is binary and shows none of it', async () => {

@@ -18,6 +18,7 @@ import { OutputCapture } from './outputCapture.ts';
 import { getMaxBufferedOutputBytes } from './outputText.ts';
 import { createOutputDecoder, hasTabsInPlainLines, PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
+import { coverKeysInBytes } from './rawKeys.ts';
 import {
   activeChildProcesses,
   activePtys,
@@ -171,6 +172,7 @@ class TerminalRun {
     this.hold.dataCame();
     this.input.outputCame();
     if (this.isPromoted) {
+      coverKeysInBytes(chunk);
       this.promoted.write(this.laterDecoder.write(chunk));
       return;
     }
@@ -272,14 +274,18 @@ class TerminalRun {
 
   /**
    * What has left the scrollback is still there in the raw output, and so are tabs. The emulator makes
-   * blanks of them, with which a search would not find the same text in the file.
+   * blanks of them, with which a search would not find the same text in the file. And the emulator has got the keys
+   * that are covered in there.
    */
   private readText(): string {
     const { capture } = this;
-    if (this.hasFullScrollback() || !capture.isText || hasTabsInPlainLines(capture.getRaw())) {
-      return capture.getText().trimEnd();
-    }
-    return serializeTerminalToText(this.terminal);
+    const isRawBetter =
+      capture.wasExceeded ||
+      this.hasFullScrollback() ||
+      !capture.isText ||
+      hasTabsInPlainLines(capture.getRaw()) ||
+      capture.coverKeys();
+    return isRawBetter ? capture.getText().trimEnd() : serializeTerminalToText(this.terminal);
   }
 
   private describe(text: string): ShellExecutionResult {

@@ -1,10 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, readdirSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
-import { getHomeDir } from '../../config/storage/homeFolder.ts';
 import { chooseStart } from './untrustedStart.ts';
 
 const home = useTestHome();
@@ -14,7 +13,11 @@ test('a status line runs neither the packages nor the git filters of strangers',
   const start = (line: string, isTrusted = false) => chooseStart(home.project, line, isTrusted);
   const plain = { folder: home.project, variables: {} };
   expect(start('git branch --show-current')).toEqual(plain);
-  expect(start('npx -y usage')).toEqual({ ...plain, folder: getHomeDir() });
+  // In the home folder, `npx x --fix .` would change all files of the user.
+  const elsewhere = start('npx -y usage');
+  expect(elsewhere?.variables).toEqual({ GIT_DIR: devNull });
+  expect(readdirSync(elsewhere?.folder ?? '')).toEqual([]);
+  expect(start('npx -y prettier --write .')).toBeUndefined();
 
   const strange = join(home.project, 'strange');
   execFileSync('git', ['init', '--quiet', strange]);

@@ -1,8 +1,10 @@
 /** What was asked and answered, on the span of the whole prompt, and what tools were given and gave. */
 import type { Span } from '@opentelemetry/api';
 import type { ConversationEvent } from '../../engine/conversation/conversation.ts';
-import type { CompletedToolCall } from '../../engine/scheduler/toolCallRecords.ts';
-import { ToolNames } from '../../tools/base/toolNames.ts';
+import {
+  type CompletedToolCall,
+  findHandedInValue,
+} from '../../engine/scheduler/toolCallRecords.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { ContentCapture } from './contentCapture.ts';
 import { writeJsonAttribute } from './genAiExchange.ts';
@@ -105,11 +107,9 @@ export class AgentOutputMessageCapture {
 
   /** Whoever has asked for a value gets it by a call. */
   private takeSubmission(calls: readonly CompletedToolCall[]): void {
-    const submission = calls.find(
-      ({ request, status }) => request.name === ToolNames.STRUCTURED_OUTPUT && status === 'success',
-    );
-    if (!submission) return;
-    this.answer = JSON.stringify(submission.request.args);
+    const value = findHandedInValue(calls);
+    if (!value) return;
+    this.answer = JSON.stringify(value);
     this.finishReason = 'tool_call';
   }
 }

@@ -47,7 +47,7 @@ const FOREIGN_NAMES: Readonly<Record<string, ReadonlySet<string>>> = Object.from
     limit: 'head_limit max_results',
     new_string: 'new_str new_text',
     old_string: 'old_str old_text',
-    path: 'dir dir_path directory directory_path folder file_path',
+    path: 'dir dir_path directory directory_path folder file file_path',
     pattern: 'query regex',
   }).map(([property, names]) => [property, new Set(names.split(' ').map(normaliseToolName))]),
 );

@@ -64,7 +64,7 @@ export async function calculateEdit(
   if (text === null) {
     // Who may not look into the folder learns no names from it.
     const isOpen = config.getWorkspaceContext().isPathWithinWorkspace(filePath);
-    const hint = isOpen ? hintAtNeighbours(filePath) : '';
+    const hint = isOpen ? hintAtNeighbours(filePath, config.getTargetDir()) : '';
     return createEditFailure(
       null,
       `${filePath} does not exist.${hint} To create it, leave old_string empty, or use write_file.`,

@@ -155,7 +155,9 @@ export async function writeChangedText(
 
   if (!after) return;
   if (isWholeText || !before) cache.recordWrite(filePath, after);
-  else cache.recordRead(filePath, after, { full: knewWhole, cacheable: false });
+  else {
+    cache.recordRead(filePath, after, { full: knewWhole, cacheable: false, changedFrom: before });
+  }
 }
 
 /** The next change of the file needs another look at it. */

@@ -47,8 +47,14 @@ export function checkPriorRead(
         'Read it again, then repeat the change on its current text.',
       );
     case 'fresh':
-      if (purpose === 'editing' || ('entry' in check && check.entry.wasReadWhole))
-        return { ok: true };
+      if (purpose === 'editing') return { ok: true };
+      if (cache.isUnseen(status)) {
+        return createPriorReadRefusal(
+          `${filePath} was read by a call of the same answer, so this text was written without knowing that of the file.`,
+          'Look at it first, and repeat the call if all of it is still to be replaced.',
+        );
+      }
+      if ('entry' in check && check.entry.wasReadWhole) return { ok: true };
       return createPriorReadRefusal(
         `Only a part of ${filePath} has been read, and writing would replace all of it.`,
         `Read the rest first (also lines that were cut, each with limit 1), or change the file in place with the edit tool.`,

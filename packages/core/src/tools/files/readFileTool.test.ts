@@ -53,6 +53,19 @@ test('an unchanged file is not sent twice, a changed one is', async () => {
   expect((await read(whole)).llmContent).toBe('three\n');
 });
 
+test('the beginning of a long file is not sent twice, and the way to the rest is', async () => {
+  write('some words\n'.repeat(3_000));
+  const whole = { file_path: 'a.txt' };
+  const { llmContent: first } = await read(whole);
+  const [, lines] = /^\[Lines 1-(\d+) of 3000\./.exec(String(first)) ?? [];
+  expect((await read(whole)).llmContent).toContain(
+    `lines 1-${lines} of 3000, earlier in this conversation. To go on, read with offset ${lines}.`,
+  );
+  expect((await read(whole)).llmContent).toBe(first);
+  config.getFileReadCache().markAllReadsEvictedFromHistory();
+  expect((await read(whole)).llmContent).toBe(first);
+});
+
 test('a long line is not cut through a key of the user', async () => {
   rememberUsedKeys('q8w7e6r5t4y3u2i1o0p9');
   write(`${'a '.repeat(995)}q8w7e6r5t4y3u2i1o0p9 ${'b '.repeat(100)}\nend\n`);

@@ -15,7 +15,7 @@ import type {
   ReadForModelOptions,
 } from '../../files/content/readResult.ts';
 import { getRangeReadByteLimit, HEADER_CHARS } from '../../files/content/textForModel.ts';
-import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
+import { describeKnownBeginning, UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { locateFile } from '../../files/fileSystemService.ts';
 import { findMisplacedPath } from '../../files/missingFile.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
@@ -162,10 +162,9 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const { file_path: _path, offset, limit, pages, byte_offset: byteOffset, region } = this.params;
-    const isWholeRead = [offset, limit, pages, byteOffset, region].every(it => it === undefined);
-    if (isWholeRead && (await this.isKnownToModel(signal))) {
-      return { llmContent: UNCHANGED_FILE, returnDisplay: 'Unchanged since it was last read' };
-    }
+    const isPlain = [offset, limit, pages, byteOffset, region].every(it => it === undefined);
+    const known = isPlain ? await this.findKnownText(signal) : undefined;
+    if (known) return { llmContent: known, returnDisplay: 'Unchanged since it was last read' };
     const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = region ?? [];
     const willBridge = this.willBridgeImages();
     const options: ReadForModelOptions = {
@@ -183,7 +182,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     const place = await locateFile(this.config, this.path);
     if (place !== this.path) options.displayPath = this.path;
     const read = await readFileContent(place, this.config, options);
-    this.recordRead(read);
+    this.recordRead(read, isPlain);
     if (read.error === undefined) {
       reportFileOperation(this.config, ToolNames.READ_FILE, 'read', this.path, read.llmContent);
     }
@@ -247,32 +246,35 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     return this.config.getVisionBridge()?.shouldRunVisionBridge(this.config) ?? false;
   }
 
-  /** The text still stands in the history, and the file has not changed since. */
-  private async isKnownToModel(signal: AbortSignal): Promise<boolean> {
-    if (this.config.getFileReadCacheDisabled()) return false;
+  /** Says so when the text still stands in the history, and the file has not changed since. */
+  private async findKnownText(signal: AbortSignal): Promise<string | undefined> {
+    if (this.config.getFileReadCacheDisabled()) return undefined;
     const place = await locateFile(this.config, this.path);
     const status = await stat(place, { bigint: true }).catch(() => undefined);
     // Files that the system makes up, as in /proc, look the same whatever they say: empty.
-    if (!status?.size) return false;
+    if (!status?.size) return undefined;
     const cache = this.config.getFileReadCache();
     const check = cache.check(status);
-    const isKnown =
-      check.state === 'fresh' &&
-      check.entry.wasReadWhole &&
-      check.entry.isCacheable &&
-      // In an editor the user may have typed on without saving it.
-      (await this.config.getFileSystemService()?.isAsLastSeen?.(this.path, signal)) !== false;
+    if (check.state !== 'fresh') return undefined;
+    const { wasReadWhole, isCacheable, beginning } = check.entry;
+    const known =
+      wasReadWhole && isCacheable ? UNCHANGED_FILE : beginning && describeKnownBeginning(beginning);
+    if (!known) return undefined;
+    // In an editor the user may have typed on without saving it.
+    const isAsSeen = await this.config.getFileSystemService()?.isAsLastSeen?.(this.path, signal);
+    if (isAsSeen === false) return undefined;
     // A model that asks again all the same may not see the text: it then gets it.
-    if (isKnown) cache.markReadEvictedFromHistory(status);
-    return isKnown;
+    cache.markReadEvictedFromHistory(status);
+    return known;
   }
 
-  private recordRead(read: FileContentResult): void {
+  private recordRead(read: FileContentResult, isPlain: boolean): void {
     if (!read.stats || read.error !== undefined || this.config.getFileReadCacheDisabled()) return;
     this.config.getFileReadCache().recordRead(this.path, read.stats, {
       full: !read.isTruncated,
       cacheable: isCacheableReadResult(read),
       seenLines: read.seenLines,
+      isPlain,
     });
   }
 }

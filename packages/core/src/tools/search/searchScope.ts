@@ -53,7 +53,7 @@ export function findPathProblem(config: SearchConfig, given: string | undefined)
     // What lies in other places is told only to those who may look there.
     if (existsSync(target) || judgeLook(config, target) !== 'allow') return problem;
     const hint = /[*?{]/.test(given) ? ' `path` takes no wildcards.' : '';
-    return `${problem}.${hint}${hintAtNeighbours(target)}`;
+    return `${problem}.${hint}${hintAtNeighbours(target, config.getTargetDir())}`;
   }
 }
 

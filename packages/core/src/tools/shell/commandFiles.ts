@@ -66,7 +66,7 @@ async function noteShownFiles(
   const found = new Set([
     ...shown.filter(it => it.hasWildcards).flatMap(findFiles),
     ...shown.filter(it => it.reachesBelow).flatMap(it => findNamedFiles(it, directory, output)),
-    ...(SHOWS_CHANGES.test(command) ? findChangedFiles(directory, output) : []),
+    ...(showsChanges(command) ? findChangedFiles(directory, output) : []),
   ]);
   const text = toLines(output);
   const lines = new Set(text.split('\n').flatMap(readShownLine));
@@ -99,16 +99,19 @@ function findNamedFiles({ filePath = '' }: ShellVirtualOp, cwd: string, output: 
     .filter(file => isWithinRoot(file, filePath));
 }
 
+function showsChanges(command: string): boolean {
+  return /\bgit\s/.test(command) && /\b(?:diff|show|log)\b/.test(command);
+}
+
 /** `+++ b/src/main.ts` stands above the changes of a file, and begins at the root of the repository. */
 function findChangedFiles(directory: string, output: string): string[] {
   const root = findGitRoot(directory);
   if (!root) return [];
-  return [...output.matchAll(/^\+\+\+ b\/(.+?)\s*$/gm)]
+  return [...output.matchAll(/^\+\+\+ b\/(.*\S)/gm)]
     .map(([, name = '']) => path.resolve(root, name))
     .filter(file => isWithinRoot(file, root));
 }
 
-const SHOWS_CHANGES = /\bgit\s[^;|&\n]*\b(?:diff|show|log)\b/;
 const NAME = /^([^\s:][^\s:]*?)(?:-\d+-|:|\s*$)/gm;
 
 /** The line of the file, whatever stands in front of it. */

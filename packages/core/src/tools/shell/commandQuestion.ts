@@ -1,3 +1,4 @@
+import { holdsHomeFolder } from '../../files/hiddenHomeFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { findBroughtFiles } from '../../permissions/broughtFiles.ts';
 import {
@@ -10,7 +11,7 @@ import { writeTeeAsRedirection } from '../../permissions/loggedOutput.ts';
 import { findReplacedIgnoredFiles } from '../../permissions/replacedIgnoredFiles.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
-import { dependsOnLine } from '../../permissions/shellRules.ts';
+import { dependsOnLine, writeWithFolder } from '../../permissions/shellRules.ts';
 import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
 import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
@@ -30,6 +31,8 @@ interface AskedCommand {
   isBackground: boolean;
   projectRoot: string;
   isTrusted: boolean;
+  /** The user's answer for another folder. */
+  readFolderTrust?: (folder: string) => boolean | undefined;
   /** Files outside of the workspace that it reaches, see `PermissionManager.findClosedReads`. */
   closedReads: ReadonlyArray<string | undefined>;
 }
@@ -62,7 +65,9 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
     (!(await isShellCommandReadOnlyASTInDirectory(command, directory)) ||
       showsByForeignCode(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
-  const reviewed = getCommandSegments(command).some(mayRunFoundCode) && findReviewedTree(directory);
+  const reviewed =
+    getCommandSegments(command).some(mayRunFoundCode) &&
+    findReviewedTree(directory, asked.readFolderTrust);
   const { steering, replaced: overwritten } = await findBroughtFiles(command, directory);
   const ignored = (await findReplacedIgnoredFiles(command, directory)) ?? [];
   const replaced = [...overwritten, ...ignored];
@@ -110,7 +115,7 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
     const offered = await Promise.all(rules.filter(isNeeded).map(it => narrowRule(it, asked)));
     if (offered.includes(undefined)) return [];
     const own = [...new Set(offered.flatMap(it => it ?? []))];
-    const whole = suggestAllowRule({ toolName: ToolNames.SHELL, command });
+    const whole = suggestExactRule(asked);
     return whole && own.includes(whole) ? [whole] : own;
   } catch (error) {
     log.warn('No permission rules for a command:', error);
@@ -122,15 +127,13 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
  * To let one script run is not to let all others run, nor is it for all hosts: then the rule is for
  * exactly these commands. Nothing when no rule can say that.
  */
-async function narrowRule(
-  rule: string,
-  { command: line, directory }: AskedCommand,
-): Promise<string[] | undefined> {
+async function narrowRule(rule: string, asked: AskedCommand): Promise<string[] | undefined> {
+  const { command: line, directory, projectRoot } = asked;
   // What it works on stands in no rule.
   if (/^xargs\b/.test(rule)) return undefined;
   if (isPlainRule(rule)) return [`${ToolDisplayNames.SHELL}(${rule})`];
   const own: string[] = [];
-  const isMoving = findWorkingFolders(line, directory).some(folder => folder !== directory);
+  const isElsewhere = findWorkingFolders(line, directory).some(folder => folder !== projectRoot);
   for (const command of (await readShellLine(line)).commands) {
     const { text } = command;
     if (!(await extractCommandRules(text)).includes(rule)) continue;
@@ -138,13 +141,19 @@ async function narrowRule(
     const kept = usual
       ? `${ToolDisplayNames.SHELL}(${usual})`
       : suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
-    const isWhole = !usual && dependsOnLine(command, isMoving);
-    const said =
-      kept && isWhole ? suggestAllowRule({ toolName: ToolNames.SHELL, command: line }) : kept;
+    const isWhole = !usual && dependsOnLine(command, isElsewhere);
+    const said = kept && isWhole ? suggestExactRule(asked) : kept;
     if (said === undefined) return undefined;
     own.push(said);
   }
   return own.length > 0 ? own : undefined;
+}
+
+/** For the whole line, with the folder in which it runs. */
+function suggestExactRule({ command, directory, projectRoot }: AskedCommand): string | undefined {
+  const suggest = (line: string) =>
+    suggestAllowRule({ toolName: ToolNames.SHELL, command: line.trim() });
+  return suggest(command) && suggest(writeWithFolder(command, directory, projectRoot));
 }
 
 /** A user who lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
@@ -160,6 +169,8 @@ async function onlyWritesByRedirection(line: string, directory: string): Promise
 function suggestReadRules({ closedReads, projectRoot }: AskedCommand): string[] {
   const rules = closedReads.flatMap(path => {
     const filePath = path?.replace(/\/\*\*$/, '');
+    // `rg x ~` leaves out hidden files, and a rule for the folder would open `~/.ssh`.
+    if (filePath !== undefined && holdsHomeFolder(filePath)) return [];
     const rule = suggestAllowRule({ toolName: ToolNames.READ_FILE, filePath, projectRoot });
     return (filePath === path ? rule : rule?.replace(/\)$/, '/**)')) ?? [];
   });
@@ -185,8 +196,7 @@ const REPOSITORY_WARNING =
   'You have not trusted this folder, and the settings or hooks of its repository may have git run programs that lie in it.';
 const STEERING_WARNING = 'This command brings files that the agent or other programs obey:';
 const REPLACING_WARNING = 'This command replaces files that are there already:';
-const REVIEW_WARNING =
-  'A change by others is under review in this checkout, and tests or builds may run it:';
+const REVIEW_WARNING = 'A change by others lies in this checkout, and tests or builds may run it:';
 const SUBSTITUTION_WARNING =
   'This command holds a substitution: the shell runs the commands inside of it first, and their output becomes a part of the line.';
 const log = createDebugLogger('SHELL');

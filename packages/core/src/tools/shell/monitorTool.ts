@@ -129,6 +129,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
       isBackground: true,
       projectRoot: this.config.getProjectRoot(),
       isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
+      readFolderTrust: this.config.readFolderTrust,
       closedReads: await this.findClosedReads(),
     });
   }

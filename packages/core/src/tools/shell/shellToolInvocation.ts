@@ -139,6 +139,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         isBackground: isBackground || normalizeMonitorCommand(command).strippedTrailingAmp,
         projectRoot: this.config.getProjectRoot(),
         isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
+        readFolderTrust: this.config.readFolderTrust,
         closedReads: await this.findClosedReads(),
       });
     }

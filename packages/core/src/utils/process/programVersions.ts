@@ -1,3 +1,4 @@
+import { getHomeDir } from '../../config/storage/homeFolder.ts';
 import { execCommand, resolveCommandPath } from './processRunner.ts';
 
 export interface CommandAvailability {
@@ -29,7 +30,8 @@ async function readVersion(program: string): Promise<string> {
       process.platform === 'win32'
         ? ['cmd', '/d', '/c', program, '--version']
         : [program, '--version'];
-    const { stdout } = await execCommand(file, args, { timeout: TIMEOUT_MS });
+    // Files of a project may choose which `npm` runs there.
+    const { stdout } = await execCommand(file, args, { timeout: TIMEOUT_MS, cwd: getHomeDir() });
     return stdout.trim() || UNKNOWN;
   } catch {
     return UNKNOWN;

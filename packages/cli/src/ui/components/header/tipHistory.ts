@@ -29,10 +29,15 @@ export function getTipHistory(file = getTipHistoryPath()): TipHistory {
   const sessionCount = stored.sessionCount + 1;
   const shown = new Map(stored.shown);
   let saving = Promise.resolve();
+  let isDue = false;
   const save = () => {
-    const shownSessions = Object.fromEntries([...shown].map(([id, { session }]) => [id, session]));
+    if (isDue) return;
+    isDue = true;
     saving = saving
       .then(() => {
+        isDue = false;
+        const sessions = [...shown].map(([id, { session }]) => [id, session]);
+        const shownSessions = Object.fromEntries(sessions);
         mkdirSync(path.dirname(file), { recursive: true });
         return atomicWriteJSON(file, { sessionCount, shown: shownSessions });
       })

@@ -69,7 +69,7 @@ export function PromptText({
   const color = shellModeActive ? theme.text.link : style.color;
 
   useEffect(() => {
-    setHasMeasured(true);
+    if (!hasMeasured) setHasMeasured(true);
     // Another field may have it.
     if (!isFocused) return;
     onCursorPosition?.(

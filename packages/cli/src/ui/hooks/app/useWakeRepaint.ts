@@ -1,8 +1,9 @@
 import { useEffect, useRef } from 'react';
 
-const HEARTBEAT_INTERVAL_MS = 1000;
+/** Also that of the look for another branch, so that the processor wakes up once for both. */
+const HEARTBEAT_INTERVAL_MS = 5000;
 /** No timer is that late by itself. */
-const WAKE_THRESHOLD_MS = 5000;
+const LATE_MS = 5000;
 
 /** Draws anew after the process was stopped or the machine slept: the screen may hold anything. */
 export function useWakeRepaint(repaint: () => void): void {
@@ -12,7 +13,7 @@ export function useWakeRepaint(repaint: () => void): void {
     let lastTick = Date.now();
     const timer = setInterval(() => {
       const now = Date.now();
-      const hasSlept = now - lastTick > WAKE_THRESHOLD_MS;
+      const hasSlept = now - lastTick > HEARTBEAT_INTERVAL_MS + LATE_MS;
       lastTick = now;
       if (hasSlept) latest.current();
     }, HEARTBEAT_INTERVAL_MS);

@@ -89,7 +89,8 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
   );
   const argumentRows = useArgumentSuggestions(query, parsed, options.getCommandContext);
 
-  const mentions = useMentionSearch(config, target?.kind === 'mention' ? target.pattern : null);
+  const pattern = target?.kind === 'mention' ? target.pattern : null;
+  const mentions = useMentionSearch(config, pattern, isActive && text !== '' && query === null);
   const found =
     target?.kind === 'mention' ? mentions.suggestions : [...commandRows, ...argumentRows];
 

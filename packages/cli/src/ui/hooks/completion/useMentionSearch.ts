@@ -1,6 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { escapeMentionTarget } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import type { FileSearch } from '@tarn-code/core/files/search/fileSearch';
+import { getGitIndexSize } from '@tarn-code/core/git/repository';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useReducer, useRef, useState } from 'react';
 import {
@@ -19,7 +20,11 @@ import {
 import { getSessionSuggestions } from './sessionSuggestions.ts';
 
 /** Looks for what the text behind an "@" may mean; `null` while there is none. */
-export function useMentionSearch(config: Config, pattern: string | null): AtCompletionState {
+export function useMentionSearch(
+  config: Config,
+  pattern: string | null,
+  isWriting: boolean,
+): AtCompletionState {
   const [state, dispatch] = useReducer(atCompletionReducer, INITIAL_AT_COMPLETION);
   const files = useRef<() => Promise<FileSearch>>(undefined);
   // A command can lead into another folder.
@@ -38,17 +43,22 @@ export function useMentionSearch(config: Config, pattern: string | null): AtComp
       return search;
     };
     files.current = getSearch;
-    // The list is made before anybody asks for it, but behind the first frame.
+    return () => void search?.then(created => created.dispose());
+  }, [config, targetDir]);
+
+  // The list is made before the first "@", but behind the first frame. Where that takes no time, a session in
+  // which nothing is written does without.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another folder has a list of its own.
+  useEffect(() => {
+    if (!isWriting && isSmallRepository(targetDir)) return undefined;
     const timer = setTimeout(() => {
-      getSearch()
+      files
+        .current?.()
         .then(created => created.initialize())
         .catch(error => logger.debug('There is no file list:', error));
     }, INDEX_DELAY_MS);
-    return () => {
-      clearTimeout(timer);
-      void search?.then(created => created.dispose());
-    };
-  }, [config, targetDir]);
+    return () => clearTimeout(timer);
+  }, [config, targetDir, isWriting]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other files and folders are a reason to search again.
   useEffect(() => {
@@ -79,9 +89,17 @@ export function useMentionSearch(config: Config, pattern: string | null): AtComp
   return state;
 }
 
-const INDEX_DELAY_MS = 50;
+/** A short answer or a pasted prompt is sent by then. */
+const INDEX_DELAY_MS = 300;
+/** Some thousand files, which git lists in a few milliseconds. */
+const SMALL_INDEX_BYTES = 200_000;
 const LOADING_MS = 200;
 const MAX_FILES = 50;
+
+function isSmallRepository(folder: string): boolean {
+  const size = getGitIndexSize(folder);
+  return size !== undefined && size < SMALL_INDEX_BYTES;
+}
 
 async function createFileSearch(
   config: Config,

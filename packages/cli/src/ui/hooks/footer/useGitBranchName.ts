@@ -6,13 +6,13 @@ const BRANCH_POLL_INTERVAL_MS = 5000;
 
 /** The branch that is checked out in a folder, as it changes. Nothing while it is a mere commit. */
 export function useGitBranchName(folder: string): string | undefined {
-  const [branch, setBranch] = useState<{ folder: string; name: string | undefined }>();
+  const [branch, setBranch] = useState(() => ({ folder, name: getCachedGitBranch(folder) }));
 
   useEffect(() => {
     const refresh = () => {
       const name = getCachedGitBranch(folder);
       setBranch(shown =>
-        shown?.folder === folder && shown.name === name ? shown : { folder, name },
+        shown.folder === folder && shown.name === name ? shown : { folder, name },
       );
     };
     refresh();
@@ -25,5 +25,5 @@ export function useGitBranchName(folder: string): string | undefined {
     };
   }, [folder]);
 
-  return branch?.folder === folder ? branch.name : undefined;
+  return branch.folder === folder ? branch.name : undefined;
 }

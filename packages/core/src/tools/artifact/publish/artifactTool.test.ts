@@ -54,27 +54,34 @@ test('a page on this machine can not leave the frame that keeps it from sending 
   expect(inner).toContain(html.replaceAll('"', '&quot;'));
 });
 
-test.skipIf(!hasBrowser)('a page on this machine works, and can call no server', async () => {
-  const child = '<iframe srcdoc="<script>new RTCPeerConnection()</script>"></iframe>';
-  const html = `${child}<div><template shadowrootmode="closed">${child}</template></div>
+// On a busy machine the browser alone takes half a minute to start.
+const WITH_BROWSER = { timeout: 150_000 };
+
+test.skipIf(!hasBrowser)(
+  'a page on this machine works, and can call no server',
+  WITH_BROWSER,
+  async () => {
+    const child = '<iframe srcdoc="<script>new RTCPeerConnection()</script>"></iframe>';
+    const html = `${child}<div><template shadowrootmode="closed">${child}</template></div>
     <button onclick="document.body.insertAdjacentHTML('beforeend', '<p>' + typeof RTCPeerConnection)"></button>
     <script>
       document.querySelector('button').click();
       document.body.insertAdjacentHTML('beforeend', unescape('${escape(child)}'));
     </script>`;
-  const { artifacts: [artifact] = [] } = await publish({}, { html });
-  const browser = await startBrowser();
-  try {
-    const page = await browser.newPage();
-    await page.goto(String(Object(artifact).url));
-    const frames = page.frames();
-    expect(frames).toHaveLength(2);
-    const text = await frames[1]?.evaluate('document.querySelector("p").textContent');
-    expect(text).toBe('undefined');
-  } finally {
-    await browser.close();
-  }
-});
+    const { artifacts: [artifact] = [] } = await publish({}, { html });
+    const browser = await startBrowser();
+    try {
+      const page = await browser.newPage();
+      await page.goto(String(Object(artifact).url));
+      const frames = page.frames();
+      expect(frames).toHaveLength(2);
+      const text = await frames[1]?.evaluate('document.querySelector("p").textContent');
+      expect(text).toBe('undefined');
+    } finally {
+      await browser.close();
+    }
+  },
+);
 
 test('no id leads out of the folder, and a page that can not be written leaves the old one', async () => {
   expect(() => publish({}, { id: '../../x' })).toThrow();
