@@ -215,6 +215,22 @@ export function keepFromChildren(name: string, value: string): void {
 const ownVariables = new Map<string, string>();
 
 /**
+ * What commands print reaches the model, and this stands in a file that a rule closes to it. Hooks and tool servers
+ * still get it: the user has set them up for that.
+ */
+export function keepFromCommands(name: string, value: string): void {
+  closedVariables.set(name, value);
+}
+
+const closedVariables = new Map<string, string>();
+
+export function leaveOutClosedVariables(env: Environment): NodeJS.ProcessEnv {
+  const isOpen = ([name, value]: [string, string | undefined]) =>
+    value === undefined || closedVariables.get(name) !== value;
+  return Object.fromEntries(Object.entries(env).filter(isOpen));
+}
+
+/**
  * The environment for shells, hooks, servers and uploads. The daemon's secrets stay here, and no
  * override brings one back; what the user has exported goes along. An override without a value removes
  * a variable.

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Config } from '@tarn-code/core/config/config';
-import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
 import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
+import { buildCommandEnvironment } from '@tarn-code/core/shell/execution/shellEnvironment';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { loadEnvironment, takeBackEnvironment } from './environmentFiles.ts';
@@ -38,17 +38,16 @@ test("keys of the user's own file are hidden, and a closed file of the project t
   });
   const [own, ofProject] = ['own7Qm2Zx9Wk4Lr8Tn', 'project5Vb1Nc6Hd3Jf'];
   home.write(join(home.tarnHome, '.env'), `OWN_TOKEN=${own}`);
-  home.write('.env', `PROJECT_TOKEN=${ofProject}\nSTAFF=ada@example.org`);
+  home.write('.env', `PROJECT_TOKEN=${ofProject}\nCUSTOMER=Miller`);
   loadEnvironment({}, home.project, true);
   rememberEnvironmentKeys();
   expect([own, ofProject].map(hideUsedKeys)).toEqual(['[redacted]', ofProject]);
-  expect(scrubChildEnvironment(process.env)).toMatchObject({ STAFF: 'ada@example.org' });
+
+  expect(buildCommandEnvironment()).toMatchObject({ CUSTOMER: 'Miller' });
 
   const permissions = { deny: ['Read(.env)'] };
   const config = new Config({ targetDir: home.project, permissionsDeny: permissions.deny });
   await closeProjectEnvironment(config, { permissions });
   expect(hideUsedKeys(ofProject)).toBe('[redacted]');
-  // Nothing tells that this is no public text.
-  const { STAFF, OWN_TOKEN } = scrubChildEnvironment(process.env);
-  expect([STAFF, OWN_TOKEN]).toEqual([undefined, own]);
+  expect(buildCommandEnvironment()).not.toHaveProperty('CUSTOMER');
 });

@@ -1,5 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { keepFromChildren } from '@tarn-code/core/runtime/envKeys';
+import { keepFromCommands } from '@tarn-code/core/runtime/envKeys';
 import { rememberKeysIn } from '@tarn-code/core/secrets/namedKeys';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
@@ -16,8 +16,9 @@ export function rememberEnvironmentKeys(): void {
 }
 
 /**
- * A rule that closes the project's file to the model would mean little if `env` showed what stands in it. So no
- * command gets these variables, and keys among them are hidden wherever else they occur.
+ * A rule that closes the project's file to the model would mean little if `env` showed what stands in it. Commands
+ * find those variables no more than they do in the user's own shell, and what programs read from the file by
+ * themselves is hidden where it looks like a key.
  */
 export async function closeProjectEnvironment(config: Config, merged: Settings): Promise<void> {
   const ofProject = getProjectEnvironment();
@@ -32,7 +33,7 @@ export async function closeProjectEnvironment(config: Config, merged: Settings):
   });
   if (!isClosed) return;
   for (const [name, value] of ofProject) {
-    keepFromChildren(name, value);
     rememberKeysIn(value, name);
+    keepFromCommands(name, value);
   }
 }

@@ -77,6 +77,7 @@ export default {
     'Un hook no ha deixat passar la petició: {{reason}}',
   'A local server, a proxy or any other endpoint':
     "Un servidor local, un intermediari o qualsevol altre punt d'accés",
+  'A new session has begun.': 'Ha començat una sessió nova.',
   'A new session has begun. The old one can be resumed.':
     "Ha començat una sessió nova. L'anterior es pot reprendre.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':

@@ -80,6 +80,7 @@ export default {
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'Ein lokaler Server, ein Proxy oder jeder andere Endpunkt',
+  'A new session has begun.': 'Eine neue Sitzung hat begonnen.',
   'A new session has begun. The old one can be resumed.':
     'Eine neue Sitzung hat begonnen. Die alte kann fortgesetzt werden.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':

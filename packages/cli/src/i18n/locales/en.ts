@@ -76,6 +76,7 @@ export default {
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
   'A local server, a proxy or any other endpoint': 'A local server, a proxy or any other endpoint',
+  'A new session has begun.': 'A new session has begun.',
   'A new session has begun. The old one can be resumed.':
     'A new session has begun. The old one can be resumed.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':

@@ -80,6 +80,7 @@ export default {
     "Un hook n'a pas laissé passer la demande : {{reason}}",
   'A local server, a proxy or any other endpoint':
     "Un serveur local, un proxy ou tout autre point d'accès",
+  'A new session has begun.': 'Une nouvelle session a commencé.',
   'A new session has begun. The old one can be resumed.':
     "Une nouvelle session a commencé. L'ancienne peut être reprise.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':

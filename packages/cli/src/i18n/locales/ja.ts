@@ -78,6 +78,7 @@ export default {
   'A hook did not let the prompt pass: {{reason}}': 'フックが入力を通しませんでした: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'ローカルサーバー、プロキシ、その他のエンドポイント',
+  'A new session has begun.': '新しいセッションを始めました。',
   'A new session has begun. The old one can be resumed.':
     '新しいセッションを始めました。前のセッションは再開できます。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':

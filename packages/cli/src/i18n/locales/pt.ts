@@ -78,6 +78,7 @@ export default {
     'Um hook não deixou passar o pedido: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'Um servidor local, um proxy ou qualquer outro endpoint',
+  'A new session has begun.': 'Uma nova sessão começou.',
   'A new session has begun. The old one can be resumed.':
     'Uma nova sessão começou. A anterior pode ser retomada.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':

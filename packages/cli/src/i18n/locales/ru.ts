@@ -77,6 +77,7 @@ export default {
   'A hook did not let the prompt pass: {{reason}}': 'Хук не пропустил запрос: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'Локальный сервер, прокси или любой другой адрес',
+  'A new session has begun.': 'Начат новый сеанс.',
   'A new session has begun. The old one can be resumed.':
     'Начат новый сеанс. Прежний можно продолжить.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':

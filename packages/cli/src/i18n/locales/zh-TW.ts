@@ -73,6 +73,7 @@ export default {
   'A code that leads the phone to this page': '引導手機開啟此頁面的條碼',
   'A hook did not let the prompt pass: {{reason}}': '掛鉤攔截了此提示：{{reason}}',
   'A local server, a proxy or any other endpoint': '本機伺服器、代理或任何其他端點',
+  'A new session has begun.': '新工作階段已開始。',
   'A new session has begun. The old one can be resumed.': '新工作階段已開始。舊的可以繼續。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     '"mcp.excluded" 中的模式仍使 {{name}} 處於停用狀態。',

@@ -73,6 +73,7 @@ export default {
   'A code that leads the phone to this page': '引导手机打开此页面的二维码',
   'A hook did not let the prompt pass: {{reason}}': '钩子拦截了该提示：{{reason}}',
   'A local server, a proxy or any other endpoint': '本地服务器、代理或任何其他端点',
+  'A new session has begun.': '新会话已开始。',
   'A new session has begun. The old one can be resumed.': '新会话已开始。旧会话可以恢复。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     '"mcp.excluded" 中的模式仍使 {{name}} 处于停用状态。',
