@@ -243,6 +243,22 @@ test('a prompt behind "/clear" is for the new session, and the end names what wa
   await terminal.exit();
 });
 
+test('where nothing can be saved, each session says so, and a change without a copy', async () => {
+  for (const name of ['session-locks', 'file-history']) {
+    home.write(join(home.tarnHome, name), 'not a folder');
+  }
+  home.write('old.txt', 'old');
+  const terminal = await start();
+  // The first call shows the model what is there.
+  server.addSteps(write('old.txt', 'new'), write('old.txt', 'new'), { text: 'Changed.' });
+  await terminal.type('change it\n');
+  await terminal.waitForText('Changed.');
+  await terminal.waitForText(/without a copy, so \/rewind can't bring them back:[^✦]*file-history/);
+  await terminal.type('/clear\n');
+  await terminal.waitForText(/not saved\.[^>]*A new session has begun\.\s/);
+  await terminal.close();
+});
+
 test('a restored conversation is there when it is resumed, also behind a question', async () => {
   const terminal = await start();
   server.addSteps({ text: 'I know the newt.' });

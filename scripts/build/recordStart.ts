@@ -3,11 +3,12 @@
 // of it were loaded, and likewise for short commands. `programFiles.mjs` puts these into files of their own.
 // A list that has grown old costs time and breaks nothing.
 import { spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { dirname, join } from 'node:path';
+import { createTestHome, WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { nativeNode } from '@tarn-code/testkit/terminal/nativeNode';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
 import { measureEditor } from '../benchEditor.mjs';
 import { buildWhenNeeded, chunkRecord, packageFolder } from './build.mjs';
@@ -45,7 +46,8 @@ const COMMANDS = [
 ];
 
 await buildWhenNeeded();
-const folder = mkdtempSync(join(tmpdir(), 'tarn-start-'));
+// From here the program finds its libraries with native code.
+const folder = mkdtempSync(join(dirname(packageFolder), 'start-'));
 // With all that users have unless they switch it off, such as memories.
 const home = createTestHome({ defaults: false });
 const model = await startModelServer([{ text: ANSWER }, WORK, { text: ANSWER, times: 'always' }]);
@@ -65,9 +67,12 @@ try {
   const logger = join(folder, 'logger.cjs');
   writeFileSync(logger, LOGGER);
   home.trustProject();
+  // Most users have chosen something.
+  home.write(join(home.tarnHome, 'settings.json'), { general: { vimMode: false } });
   const env = {
     ...home.env,
     ...model.env,
+    ...WITH_WAITING_PARENT,
     NODE_OPTIONS: `--require=${logger}`,
     CHUNK_LOG: log,
   };
@@ -83,7 +88,8 @@ try {
     await answer.exit();
     await answer.close();
   }
-  const terminal = startTerminal(process.execPath, [entry], options);
+  const sessionId = randomUUID();
+  const terminal = startTerminal(process.execPath, [entry, '--session-id', sessionId], options);
   await terminal.waitForText('Type a prompt');
   await terminal.type('@a');
   await terminal.waitForText('a.txt');
@@ -93,11 +99,16 @@ try {
   // The session looks for a title after its second answer.
   await terminal.type('again\n');
   await terminal.waitUntil(({ lines }) => lines.join('').split('Hello.').length === 3);
-  terminal.press('ctrl+c');
-  await terminal.waitForText('again to leave');
-  terminal.press('ctrl+c');
-  await terminal.exit();
-  await terminal.close();
+  await leave(terminal);
+  const resumed = startTerminal(process.execPath, [entry, '--resume', sessionId], options);
+  await resumed.waitForText('Type a prompt');
+  await leave(resumed);
+  home.write('.tarn/settings.json', { ui: { renderer: 'native' } });
+  // On an older Node.js the classic interface starts in its place.
+  const native = startTerminal(nativeNode ?? process.execPath, [entry], options);
+  await native.waitForText('Type a prompt');
+  await leave(native);
+  rmSync(join(home.project, '.tarn'), { recursive: true });
   await measureEditor([entry, '--acp'], { ...options, requestCount: 2 });
 
   home.write('notes/tarn-extension.json', { name: 'notes', version: '1.0.0' });
@@ -132,4 +143,12 @@ try {
   await model.close();
   home.remove();
   rmSync(folder, { recursive: true, force: true });
+}
+
+async function leave(terminal: ReturnType<typeof startTerminal>): Promise<void> {
+  terminal.press('ctrl+c');
+  await terminal.waitForText('again to leave');
+  terminal.press('ctrl+c');
+  await terminal.exit();
+  await terminal.close();
 }

@@ -200,12 +200,15 @@ export const trims = [
   { library: 'cliui', files: /\.mjs$/, ...plainWidths },
   {
     library: 'yargs',
-    what: 'the search for a `package.json` around the current folder',
+    what: 'the search for a `package.json` around the current folder, and a module of Node.js that describes its failure',
     why: 'it would read a foreign project at each start, and find another version than ours there',
     heldBy: 'e2e/program.test.ts',
     files: /\.mjs$/,
-    imports: /^escalade\/sync$/,
-    standIns: { 'escalade/sync': '() => undefined' },
+    imports: /^(?:assert|escalade\/sync)$/,
+    standIns: {
+      assert: `{ notStrictEqual: ${assertDifferent} }`,
+      'escalade/sync': '() => undefined',
+    },
   },
   {
     library: 'undici',
@@ -255,6 +258,14 @@ export const trims = [
     standIns: { axios: '{ create() {} }' },
   },
 ];
+
+/**
+ * @param {unknown} value
+ * @param {unknown} other
+ */
+function assertDifferent(value, other) {
+  if (value === other) throw new Error(`${value} has no use here.`);
+}
 
 /** @param {string} dataUrl */
 function instantiateAtOnce(dataUrl) {

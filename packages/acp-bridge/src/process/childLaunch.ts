@@ -1,6 +1,6 @@
 import { getHeapStatistics } from 'node:v8';
 import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
-import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
+import { getHeapOptions, getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
 import { PARENT_CAPABILITY_ENV } from '../protocol/metaKeys.ts';
 
 /** An agent never starts itself again for more memory, so it gets it here. The same for all children. */
@@ -14,7 +14,7 @@ let memoryArguments: readonly string[] | undefined;
 export function chooseMemoryArgs(targetMb: number, ownHeapLimit: number): string[] {
   const heapMb = Math.min(targetMb, MAX_HEAP_MB);
   const isMore = heapMb > Math.floor(ownHeapLimit / 1_048_576);
-  return [...(isMore ? [`--max-old-space-size=${heapMb}`] : []), '--expose-gc'];
+  return [...(isMore ? getHeapOptions(heapMb) : []), '--expose-gc'];
 }
 
 const MAX_HEAP_MB = 16_384;

@@ -23,7 +23,7 @@ import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { resolveProxyUrl } from '@tarn-code/core/utils/network/proxy';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { chooseApprovalMode } from './approvalModeChoice.ts';
-import { rememberClosedKeys, rememberEnvironmentKeys } from './environment/environmentKeys.ts';
+import { closeProjectEnvironment, rememberEnvironmentKeys } from './environment/environmentKeys.ts';
 import { parseMcpConfig } from './mcpConfigArgument.ts';
 import { isServerApproved } from './mcpServers/mcpApprovals.ts';
 import { readSessionMcpServers } from './mcpServers/sessionMcpServers.ts';
@@ -132,7 +132,7 @@ export async function loadCliConfig(
       host.parameters?.interactive || argv.acp || argv.inputFormat === 'stream-json',
     ...host.parameters,
   });
-  await rememberClosedKeys(config, merged);
+  await closeProjectEnvironment(config, merged);
   addIncludedDirectories(config, merged.context?.includeDirectories);
   leaveOutForeignPlansFolder(config);
   config.warnings.push(

@@ -5,7 +5,7 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { Socket } from 'node:net';
 import { constants } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
-import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
+import { getHeapOptions, getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
 import {
   writeStderrLine,
   writeStderrLineSafe,
@@ -62,7 +62,7 @@ async function exitWith(code: number): Promise<never> {
   return exitAfterCleanup(code);
 }
 
-/** The memory option for a child, when this process has less heap than the machine allows. */
+/** The memory options for a child, when this process has less heap than the machine allows. */
 export function getHeapRelaunchArgs(
   isDebug: boolean,
   heapLimit: number = getHeapStatistics().heap_size_limit,
@@ -74,7 +74,7 @@ export function getHeapRelaunchArgs(
   if (isDebug) writeStderrLine(`Current heap size ${currentMb.toFixed(2)} MB`);
   if (process.env[NO_RELAUNCH_VARIABLE] || targetMb <= currentMb) return [];
   if (isDebug) writeStderrLine(`Need to relaunch with more memory: ${targetMb.toFixed(2)} MB`);
-  return [`--max-old-space-size=${targetMb}`];
+  return getHeapOptions(targetMb);
 }
 
 /**
@@ -131,6 +131,8 @@ export async function runProgramAgain(
     if (word.isAtWork) isAtWork = true;
   });
   for (const signal of takeSignals()) child.kill(signal);
+  // Node.js makes this stream when a line such as that to the child closes, and then the user would wait for it.
+  void process.stderr;
   try {
     const status = await ended;
     // What it has said may come after its end.

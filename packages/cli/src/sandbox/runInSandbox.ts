@@ -15,7 +15,7 @@ import {
   prepareEndWithOwner,
 } from '@tarn-code/core/runtime/endWithOwner';
 import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
-import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
+import { getHeapOptions, getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { isThisMachine } from '@tarn-code/core/utils/network/addressRanges';
@@ -77,7 +77,7 @@ export async function runInSandbox(
   applyRuntimeFolder(settings.merged, project);
 
   const entry = fileURLToPath(new URL('../index.js', import.meta.url));
-  const program = [`--max-old-space-size=${getHeapTargetMb()}`, entry, ...programArguments];
+  const program = [...getHeapOptions(getHeapTargetMb()), entry, ...programArguments];
   // Of what a client has sent, this process has read the beginning already.
   const isInputTaken = args.acp === true;
   const keys = findSandboxKeys(settings, args);

@@ -95,6 +95,32 @@ test.each([
   expect(home.read(theirs) + home.read('a.txt')).toBe('theirs\none\n');
 });
 
+test.each([{}, { stash: true }, { rebase: false }, { rebase: true }])(
+  'no update overwrites an ignored file: %j',
+  async options => {
+    home.write('.git/info/exclude', '.env\n');
+    pushFromOther('.env', 'theirs\n');
+    home.write('.env', 'mine\n');
+    await expect(gitPull(home.project, options)).rejects.toThrow('overwrite them: .env;');
+    expect(home.read('.env')).toBe('mine\n');
+  },
+);
+
+test('a file that only this branch has given up, and ignores now, is in the way of a rebase, but of no merge', async () => {
+  pushFromOther('.env', 'by mistake\n');
+  await gitPull(home.project);
+  home.git('rm', '--quiet', '--cached', '.env');
+  home.git('commit', '--quiet', '-m', 'given up');
+  home.write('.git/info/exclude', '.env\n');
+  home.write('.env', 'mine\n');
+  pushFromOther('b.txt', 'theirs\n');
+  home.git('config', 'pull.rebase', 'true');
+  await expect(gitPull(home.project)).rejects.toThrow('overwrite them: .env;');
+  home.git('config', 'pull.rebase', 'false');
+  await gitPull(home.project);
+  expect(home.read('.env') + home.read('b.txt')).toBe('mine\ntheirs\n');
+});
+
 test('no other branch overwrites an ignored file', async () => {
   home.git('checkout', '--quiet', '-b', 'other');
   home.write('.env', 'theirs\n');

@@ -46,11 +46,14 @@ export async function gitPull(
     const output = await runGit2(directory, gitArguments, env);
     return { success: true, output: output.trim() };
   };
-  const pull = rebase === undefined ? ['pull'] : ['pull', rebase ? '--rebase' : '--no-rebase'];
+  const pull = async () => {
+    await refuseIgnoredInTheWay(directory, rebase, env);
+    return run('pull', ...(rebase === undefined ? [] : [rebase ? '--rebase' : '--no-rebase']));
+  };
   if (fetchOnly) return run('fetch', '--all', '--prune');
   if (force) return forceUpdate(directory, run, env);
-  if (stash) return pullWithStash(directory, () => run(...pull), env);
-  const result = await run(...pull);
+  if (stash) return pullWithStash(directory, pull, env);
+  const result = await pull();
   // Git puts local changes away by itself where the user wants that, and calls it a success when they don't fit.
   if (!(await runGit2(directory, ['ls-files', '--unmerged'], env))) return result;
   throw new GitPullFailure(
@@ -273,24 +276,65 @@ async function refuseHiddenChanges(
   );
 }
 
+/** Git spares new files that are in the way, but no ignored ones, such as a `.env` of which there is no other copy. */
+async function refuseIgnoredInTheWay(
+  directory: string,
+  rebase: boolean | undefined,
+  env: NodeJS.ProcessEnv | undefined,
+): Promise<void> {
+  // What fails here also fails in the pull, which says why.
+  await readGitAnswer(directory, ['fetch'], env);
+  const upstream = await resolveCommit(directory, '@{upstream}', env);
+  if (!upstream) return;
+  const isRebase = rebase ?? (await isSetToRebase(directory, env));
+  const base = isRebase
+    ? undefined
+    : await readGitAnswer(directory, ['merge-base', 'HEAD', upstream], env);
+  await refuseUnknownInTheWay(directory, upstream, env, { base, onlyIgnored: true });
+}
+
+async function isSetToRebase(
+  directory: string,
+  env: NodeJS.ProcessEnv | undefined,
+): Promise<boolean> {
+  const read = (...query: string[]) => readGitAnswer(directory, query, env);
+  const branch = await read('symbolic-ref', '--quiet', '--short', 'HEAD');
+  const setting =
+    (await read('config', `branch.${branch}.rebase`)) || (await read('config', 'pull.rebase'));
+  return !/^(?:|false|no|off|0)$/i.test(setting);
+}
+
+interface UpdateKind {
+  /** Of a merge: it brings only what the upstream has changed since then. */
+  base?: string | undefined;
+  onlyIgnored?: boolean;
+}
+
 async function refuseUnknownInTheWay(
   directory: string,
   upstream: string,
   env: NodeJS.ProcessEnv | undefined,
+  { base, onlyIgnored = false }: UpdateKind = {},
 ): Promise<void> {
   const root = findGitRoot(directory) ?? directory;
   const list = async (...command: string[]) => {
     const output = await runGit2(root, command, env, { GIT_LITERAL_PATHSPECS: '1' });
     return output.split('\0').filter(Boolean);
   };
+  const listChanged = (...query: string[]) =>
+    list('diff', '--name-only', '--no-renames', '-z', ...query, '--');
   // What the upstream has, and the index has not.
-  const query = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z'];
-  const coming = await list(...query, upstream, '--');
+  const missing = await listChanged('--cached', '--diff-filter=D', upstream);
+  const changed = base && missing.length > 0 && new Set(await listChanged(base, upstream));
+  const coming = changed ? missing.filter(file => changed.has(file)) : missing;
   const places = [...new Set(coming.flatMap(file => findOccupiedPlace(root, file) ?? []))];
+  const kind = onlyIgnored ? ['--ignored', '--exclude-standard'] : [];
   const unknown: string[] = [];
   while (places.length > 0) {
     // As many as fit into a command.
-    unknown.push(...(await list('ls-files', '--others', '-z', '--', ...places.splice(0, 200))));
+    unknown.push(
+      ...(await list('ls-files', '--others', ...kind, '-z', '--', ...places.splice(0, 200))),
+    );
   }
   if (unknown.length === 0) return;
   const names = unknown.length > 5 ? [...unknown.slice(0, 5), '…'] : unknown;

@@ -55,13 +55,21 @@ test('a context file that is too long is named', async () => {
 });
 
 test('what may not be read is not imported either', async () => {
-  home.write('TARN.md', 'project notes @secret.txt');
+  home.write('TARN.md', 'project notes @secret.txt @private.txt');
+  home.write('private.txt', 'SECRET');
   home.write('secret.txt', 'SECRET');
-  const config = new Config({ targetDir: home.project, permissionsDeny: ['Read(secret.txt)'] });
+  const config = new Config({
+    targetDir: home.project,
+    permissionsDeny: ['Read(secret.txt)'],
+    permissionsAsk: ['Read(private.txt)'],
+  });
   config.permissionManager = new PermissionManager(config);
   for (const _ of [1, 2])
-    expect(await loadUserMemory(config)).toContain('project notes @secret.txt');
-  expect(config.getWarnings()).toEqual([expect.stringContaining('"Read(secret.txt)" forbids')]);
+    expect(await loadUserMemory(config)).toContain('project notes @secret.txt @private.txt');
+  expect(config.getWarnings()).toEqual([
+    expect.stringContaining('"Read(secret.txt)" forbids'),
+    expect.stringContaining('"Read(private.txt)" lets no one read it without'),
+  ]);
 
   home.write('.tarn/rules/own.md', 'own rule');
   symlinkSync('../../secret.txt', join(home.project, '.tarn/rules/linked.md'));

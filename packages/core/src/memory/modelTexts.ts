@@ -58,8 +58,8 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
     config.getContextRuleExcludes(),
     {
       fileNames,
-      isDenied: filePath => {
-        const reason = explainClosedFile(config, filePath);
+      isDenied: (filePath, isImported) => {
+        const reason = explainClosedFile(config, filePath, isImported);
         if (reason !== undefined) warnOnce(config, `${filePath} is left out. ${reason}`);
         return reason !== undefined;
       },

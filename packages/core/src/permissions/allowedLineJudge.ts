@@ -36,6 +36,7 @@ import {
   mayRunFoundCode,
 } from './foreignTrees.ts';
 import { listAddedFiles } from './gitReadings.ts';
+import { handsOnClosedFile } from './handedOnFiles.ts';
 import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
 import { handsOnKeyFiles, holdsUsedKey, isNamedLikeKeys, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { describeLinkedWrites } from './linkWarnings.ts';
@@ -156,6 +157,7 @@ export class AllowedLineJudge {
     const allowed: ShellCommand[] = [];
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
+    const used: PermissionRule[] = [];
     let isKeptCall = false;
     let mayTakeCode = false;
     for (const command of commands) {
@@ -194,6 +196,7 @@ export class AllowedLineJudge {
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
       coversOtherPlaces &&=
         !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
+      if (isAllowed) used.push(...covering);
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
       // Who allowed any code at all is not asked where it lies.
       const isOpenToAny = (rule: PermissionRule) => allowsAnyCode(rule) || coversForeignTrees(rule);
@@ -212,6 +215,8 @@ export class AllowedLineJudge {
     const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
     const handsOn = () => givesKeyOn(line) || (isGivenText && handsOnKeyFiles(line, cwd));
     if (isKeptCall && handsOn()) return 'ask';
+    const isClosedToModel = (path: string) => this.mayNotRead(path) && !this.isNamed(path, used);
+    if (this.access.restrictsReading && handsOnClosedFile(line, cwd, isClosedToModel)) return 'ask';
     if (!coversOtherPlaces) {
       const isClosed = (path: string) =>
         !isOpen(owner, path) ||
@@ -336,6 +341,12 @@ export class AllowedLineJudge {
       if (isClosed && (isAssignment || isGit || !(await lineOnlyReads(text, cwd)))) return true;
     }
     return false;
+  }
+
+  /** `Bash(gh secret set -f .env)` was given for this very file. */
+  private isNamed(path: string, rules: readonly PermissionRule[]): boolean {
+    const words = rules.flatMap(({ specifier = '' }) => specifier.split(/\s+/));
+    return namesClosedFile(it => it === path, words, this.access.cwd);
   }
 
   private isClosedToOthers(path: string): boolean {

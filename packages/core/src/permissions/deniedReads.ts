@@ -30,12 +30,17 @@ export function findReadDenial(session: ReadingSession, filePath: string): strin
 /**
  * Why a file stays away that would reach the model without anyone asking for it: a rule of the project, a skill, an agent.
  * Such a file may be a link to one that the model gets only after a question, and here there is none.
+ * Nor is there one for an imported file, which `TARN.md` names as `@notes.txt`.
  */
-export function explainClosedFile(session: ReadingSession, filePath: string): string | undefined {
+export function explainClosedFile(
+  session: ReadingSession,
+  filePath: string,
+  isImported = false,
+): string | undefined {
   const denial = findReadDenial(session, filePath);
   if (denial !== undefined) return describeReadDenial(denial);
   const target = getRealPath(filePath);
-  if (target === filePath) return undefined;
+  if (target === filePath && !isImported) return undefined;
   const question = session.getPermissionManager()?.findMatchingAskRule({
     toolName: ToolNames.READ_FILE,
     filePath: target,
@@ -43,6 +48,7 @@ export function explainClosedFile(session: ReadingSession, filePath: string): st
   });
   // "Read" alone asks for every file, and says nothing of this one.
   if (!question?.includes('(')) return undefined;
+  if (target === filePath) return `The rule "${question}" lets no one read it without a question.`;
   return `It is a link to a file that the rule "${question}" lets no one read without a question.`;
 }
 

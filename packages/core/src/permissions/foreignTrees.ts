@@ -5,6 +5,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { findGitRoot } from '../git/gitFolders.ts';
+import { isClone } from '../git/innerClones.ts';
 import {
   findForeignTree,
   findPullRequestWorktree,
@@ -12,7 +13,6 @@ import {
   USER_WORKTREES_FOLDER,
 } from '../git/worktrees/worktreeNames.ts';
 import { getCommandRoot } from '../shell/commands/commandSplitting.ts';
-import { readEntryStatus } from '../utils/files/fileStatus.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 
@@ -61,8 +61,7 @@ export function holdsOtherProject(path: string, project: string): boolean {
   const own = findGitRoot(home);
   const root = findGitRoot(place);
   if (own === undefined || root === undefined || root === own) return false;
-  // The `.git` of a submodule or a worktree is a file.
-  return readEntryStatus(join(root, '.git/HEAD')) !== undefined;
+  return isClone(root);
 }
 
 const PACKAGES =

@@ -206,13 +206,19 @@ test.each([
   ['rg text', true],
   ['ls -la .ssh', false],
   ['cat .ssh/id_rsa', true],
+  ['cat .tarn/settings.json', false],
+  ['cat .tarn/projects/a/chats/b.jsonl', true],
+  ['ls .tarn', false],
+  ['grep -r text .tarn', true],
   ['grep -r text docs', false],
   ['grep -r text .', true],
 ])(
   'in a session of the whole home folder, %s shows what is hidden there: %s',
   async (line, verdict) => {
     vi.stubEnv('HOME', project);
-    for (const name of ['notes.txt', '.gitignore', '.ssh/id_rsa', 'docs/a.md']) write(name);
+    const names = ['notes.txt', '.gitignore', '.ssh/id_rsa', 'docs/a.md'];
+    const own = ['.tarn/settings.json', '.tarn/projects/a/chats/b.jsonl'];
+    for (const name of [...names, ...own]) write(name);
     expect(await mayShowOthers(line)).toBe(verdict);
     vi.unstubAllEnvs();
   },

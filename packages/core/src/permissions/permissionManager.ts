@@ -550,6 +550,9 @@ export class PermissionManager {
 const ASKED_FOR_CHATS: readonly string[] = [
   'Read(.env)',
   'Read(.env.!(dist|example|sample|template))',
+  'Read({.envrc,.git-credentials,.netrc,.npmrc,.pgpass,.pypirc})',
+  'Read(id_{rsa,dsa,ecdsa,ed25519})',
+  'Read(*.{env,jks,key,keystore,p12,pem,pfx})',
 ];
 
 const RESTRICTING: readonly PermissionRuleType[] = ['deny', 'ask'];

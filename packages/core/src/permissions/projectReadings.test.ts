@@ -62,13 +62,15 @@ test.skipIf(process.platform === 'win32').each([
   ['cat .env', 'ask'],
   ['grep -r KEY .', 'ask'],
   ['cd packages/a && cat .env.local', 'ask'],
+  ['cat .npmrc', 'ask'],
+  ['head -5 prod.env', 'ask'],
+  ['cat packages/a/server.pem', 'ask'],
   ['cat .env.example', 'default'],
   ['grep -rn TODO packages/a/src', 'default'],
   ['ls -la', 'default'],
 ])('members of a chat read the passwords of the project: %s: %s', async (command, decision) => {
-  for (const name of ['.env', '.env.example', 'packages/a/.env.local', 'packages/a/src/a.ts']) {
-    home.write(name, 'text');
-  }
+  const keys = ['.env', '.npmrc', 'prod.env', 'packages/a/.env.local', 'packages/a/server.pem'];
+  for (const name of [...keys, '.env.example', 'packages/a/src/a.ts']) home.write(name, 'text');
   const evaluate = (sessionSourceType?: string) => {
     const given = sessionSourceType === undefined ? {} : { sessionSourceType };
     const config = new Config({ targetDir: home.project, interactive: false, ...given });

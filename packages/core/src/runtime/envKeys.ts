@@ -205,7 +205,7 @@ const INTERNAL_SECRETS: ReadonlySet<string> = new Set([
 ]);
 
 /**
- * A provider's key from the settings was given to this program, and not to what it starts. The value
+ * What was given to this program and not to what it starts, such as a provider's key in the settings. The value
  * counts, too: the user may have exported a variable of that name.
  */
 export function keepFromChildren(name: string, value: string): void {
@@ -213,6 +213,22 @@ export function keepFromChildren(name: string, value: string): void {
 }
 
 const ownVariables = new Map<string, string>();
+
+/**
+ * What commands print reaches the model, and this stands in a file that a rule closes to it. Hooks and tool servers
+ * still get it: the user has set them up for that.
+ */
+export function keepFromCommands(name: string, value: string): void {
+  closedVariables.set(name, value);
+}
+
+const closedVariables = new Map<string, string>();
+
+export function leaveOutClosedVariables(env: Environment): NodeJS.ProcessEnv {
+  const isOpen = ([name, value]: [string, string | undefined]) =>
+    value === undefined || closedVariables.get(name) !== value;
+  return Object.fromEntries(Object.entries(env).filter(isOpen));
+}
 
 /**
  * The environment for shells, hooks, servers and uploads. The daemon's secrets stay here, and no

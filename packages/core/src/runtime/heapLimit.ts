@@ -13,6 +13,17 @@ export function getHeapTargetMb(
   return Math.floor(getUsableMemory(totalMemory, constrainedMemory).bytes / MIB / 2);
 }
 
+/** For a program that gets such a heap. */
+export function getHeapOptions(heapMb: number): string[] {
+  return [`--max-old-space-size=${heapMb}`, `--initial-old-space-size=${FIRST_CLEANUP_MB}`];
+}
+
+/**
+ * Each small collection lowers the limit at which V8 cleans up the whole heap for the first time. Without one of
+ * our own, that comes in the middle of a start, when next to nothing can go yet.
+ */
+const FIRST_CLEANUP_MB = 64;
+
 export function getUsableMemory(
   totalMemory: number = totalmem(),
   constrainedMemory: number | undefined = process.constrainedMemory?.(),

@@ -14,6 +14,7 @@ test.each<[unknown, string]>([
   [{ DATABASE_URL: 'postgres://me:s3cretpw99@db/shop' }, 's3cretpw99'],
   [{ DB_PASSWORD: 'correcthorse42' }, 'correcthorse42'],
   [{ MYSQL_PWD: 'korrekt7pferd' }, 'korrekt7pferd'],
+  [{ SMTP_PASSWORD: 'correct-horse-battery-staple' }, 'correct-horse-battery-staple'],
 ])('the key in %j is known', (settings, key) => {
   expect(hideUsedKeys(key)).toBe(key);
   rememberKeysIn(settings);
@@ -28,6 +29,7 @@ test('what is no key stays readable', () => {
     model: 'large-model-20260101',
     keyFile: '/etc/ssl/own-0123456789.pem',
     password: 'postgres1',
+    clientSecret: '${CLIENT_SECRET_OF_SHOP}',
   };
   rememberKeysIn(names);
   expect(hideUsedKeys(JSON.stringify(names))).toBe(JSON.stringify(names));

@@ -22,7 +22,10 @@ export function rememberKeysIn(value: unknown, name = ''): void {
 }
 
 function rememberNamedKey(name: string, value: string): void {
-  if (KEY_NAME.test(name) && KEY_VALUE.test(value) && !isPath(value)) {
+  const isKey =
+    (KEY_NAME.test(name) && KEY_VALUE.test(value)) ||
+    (PASSWORD_NAME.test(name) && LONG_WORDS.test(value));
+  if (isKey && !isPath(value)) {
     (/PASS|PWD/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
     return;
   }
@@ -38,6 +41,10 @@ const KEY_NAME =
   /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)PWD|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
 /** No address and no sentence. */
 const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
+
+/** `DB_PASSWORD=correct-horse-battery-staple`: long ones need no digits. */
+const PASSWORD_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|_PWD)$/i;
+const LONG_WORDS = /^(?!\w+:\/\/|[a-z]:\\)[^\s${}<>]{16,}$/i;
 
 /** Keys may begin with a slash, too. */
 function isPath(value: string): boolean {

@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Config } from '@tarn-code/core/config/config';
 import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
+import { buildCommandEnvironment } from '@tarn-code/core/shell/execution/shellEnvironment';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { loadEnvironment, takeBackEnvironment } from './environmentFiles.ts';
-import { rememberClosedKeys, rememberEnvironmentKeys } from './environmentKeys.ts';
+import { closeProjectEnvironment, rememberEnvironmentKeys } from './environmentKeys.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarn-keys-1'));
 
@@ -28,7 +29,7 @@ test.each([
   expect(hideUsedKeys(value)).toBe(shown);
 });
 
-test("keys of the user's own file are hidden, and those of the project's where a rule closes it", async () => {
+test("keys of the user's own file are hidden, and a closed file of the project tells commands nothing", async () => {
   const home = createTestHome({ git: false });
   vi.stubEnv('TARN_HOME', home.tarnHome);
   onTestFinished(() => {
@@ -37,13 +38,16 @@ test("keys of the user's own file are hidden, and those of the project's where a
   });
   const [own, ofProject] = ['own7Qm2Zx9Wk4Lr8Tn', 'project5Vb1Nc6Hd3Jf'];
   home.write(join(home.tarnHome, '.env'), `OWN_TOKEN=${own}`);
-  home.write('.env', `PROJECT_TOKEN=${ofProject}`);
+  home.write('.env', `PROJECT_TOKEN=${ofProject}\nCUSTOMER=Miller`);
   loadEnvironment({}, home.project, true);
   rememberEnvironmentKeys();
   expect([own, ofProject].map(hideUsedKeys)).toEqual(['[redacted]', ofProject]);
 
+  expect(buildCommandEnvironment()).toMatchObject({ CUSTOMER: 'Miller' });
+
   const permissions = { deny: ['Read(.env)'] };
   const config = new Config({ targetDir: home.project, permissionsDeny: permissions.deny });
-  await rememberClosedKeys(config, { permissions });
+  await closeProjectEnvironment(config, { permissions });
   expect(hideUsedKeys(ofProject)).toBe('[redacted]');
+  expect(buildCommandEnvironment()).not.toHaveProperty('CUSTOMER');
 });

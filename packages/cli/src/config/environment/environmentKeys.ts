@@ -1,4 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
+import { keepFromCommands } from '@tarn-code/core/runtime/envKeys';
 import { rememberKeysIn } from '@tarn-code/core/secrets/namedKeys';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
@@ -14,11 +15,15 @@ export function rememberEnvironmentKeys(): void {
   for (const [name, value] of own) rememberKeysIn(value, name);
 }
 
-/** A rule that closes the project's file to the model would mean little if `env` showed its keys. */
-export async function rememberClosedKeys(config: Config, merged: Settings): Promise<void> {
+/**
+ * A rule that closes the project's file to the model would mean little if `env` showed what stands in it. Commands
+ * find those variables no more than they do in the user's own shell, and what programs read from the file by
+ * themselves is hidden where it looks like a key.
+ */
+export async function closeProjectEnvironment(config: Config, merged: Settings): Promise<void> {
   const ofProject = getProjectEnvironment();
-  const { deny = [], ask = [] } = merged.permissions ?? {};
-  if (ofProject.size === 0 || deny.length + ask.length === 0) return;
+  const rules = [...config.getPermissionsDeny(), ...config.getPermissionsAsk()];
+  if (ofProject.size === 0 || rules.length === 0) return;
   const { PermissionManager } = await import('@tarn-code/core/permissions/permissionManager');
   const manager = new PermissionManager(config);
   const cwd = config.getTargetDir();
@@ -26,5 +31,9 @@ export async function rememberClosedKeys(config: Config, merged: Settings): Prom
     const reading = { toolName: ToolNames.READ_FILE, filePath, cwd };
     return manager.findMatchingDenyRule(reading) ?? manager.hasMatchingAskRule(reading);
   });
-  if (isClosed) for (const [name, value] of ofProject) rememberKeysIn(value, name);
+  if (!isClosed) return;
+  for (const [name, value] of ofProject) {
+    rememberKeysIn(value, name);
+    keepFromCommands(name, value);
+  }
 }

@@ -10,6 +10,7 @@ import {
   SETTINGS_VERSION_KEY,
 } from '../migration/migrateSettings.ts';
 import { WORKSPACE_RESTRICTED_SETTING_KEYS } from '../settingsSchema/keyLists.ts';
+import type { SettingDefinition } from '../settingsSchema/settingDefinition.ts';
 import { getFlattenedSchema, getSettingsSchema } from '../settingsSchema/settingsSchema.ts';
 import { findForeignFolders } from '../trust/includedFolders.ts';
 import { getNestedProperty, type SettingsRecord } from './nestedSettings.ts';
@@ -49,10 +50,9 @@ export function getSettingsFileKeyWarnings(settings: SettingsRecord, path: strin
 
 /** Values that don't count, because they are not of the kind that belongs there. */
 export function getWrongKindWarnings(settings: SettingsRecord, path: string): string[] {
-  return Object.entries(getFlattenedSchema()).flatMap(([key, definition]) => {
-    const value = getNestedProperty(settings, key);
+  return listValues(settings).flatMap(({ key, definition, value }) => {
     // An old key is named for that already.
-    if (value === undefined || isLegacyKey(key, value)) return [];
+    if (isLegacyKey(key, value)) return [];
     const expected = findExpectedKind(definition, value);
     if (expected !== undefined) {
       return [`Warning: '${key}' in ${path} will be ignored, because it is not ${expected}.`];
@@ -63,6 +63,26 @@ export function getWrongKindWarnings(settings: SettingsRecord, path: string): st
     return isBroken
       ? [`Warning: '${key}' in ${path} has entries of the wrong kind, which will be ignored.`]
       : [];
+  });
+}
+
+interface SetValue {
+  key: string;
+  definition: SettingDefinition;
+  value: unknown;
+}
+
+/** In the order of the table, of which most files set very little. */
+function listValues(settings: unknown, table = getSettingsSchema(), prefix = ''): SetValue[] {
+  if (!isRecord(settings)) return [];
+  return Object.entries(table).flatMap(([name, definition]) => {
+    const value = Object.hasOwn(settings, name) ? settings[name] : undefined;
+    if (value === undefined) return [];
+    const key = prefix + name;
+    return [
+      { key, definition, value },
+      ...listValues(value, definition.properties ?? {}, `${key}.`),
+    ];
   });
 }
 

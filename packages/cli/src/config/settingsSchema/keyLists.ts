@@ -6,24 +6,6 @@ export const WORKSPACE_RESTRICTED_SETTING_KEYS: readonly string[] = keysMarked(
   ({ workspaceRestricted }) => workspaceRestricted === true,
 );
 
-/** What only the terminal interface uses. */
-export const TUI_ONLY_SETTINGS: ReadonlySet<string> = new Set(
-  keysMarked(({ terminalOnly }) => terminalOnly === true),
-);
-
-/** What web clients get to see only where it is made for them. */
-export const SECURITY_SENSITIVE_SETTINGS: ReadonlySet<string> = new Set(
-  keysMarked(({ sensitive, secret }) => sensitive === true || secret !== undefined),
-);
-
-export const WEB_SHELL_SETTINGS: ReadonlySet<string> = new Set(
-  keysMarked(({ webShell }) => webShell === 'always'),
-);
-
-export const LIVE_WEB_SHELL_SETTINGS: ReadonlySet<string> = new Set(
-  keysMarked(({ webShell }) => webShell === 'liveVoice'),
-);
-
 export function getAllSettingKeys(): string[] {
   return Object.keys(getFlattenedSchema());
 }
@@ -57,7 +39,7 @@ const SETTINGS_DIALOG_ORDER: readonly string[] = [
   'general.gitCoAuthor',
 ];
 
-function keysMarked(isMarked: (definition: SettingDefinition) => boolean): string[] {
+export function keysMarked(isMarked: (definition: SettingDefinition) => boolean): string[] {
   const marked = new Set<string>();
   for (const [key, definition] of Object.entries(getFlattenedSchema())) {
     // Sections come before their members.

@@ -1,10 +1,11 @@
 import { dirname } from 'node:path';
+import { findInnerClone } from '@tarn-code/core/git/innerClones';
 import { findForeignTree } from '@tarn-code/core/git/worktrees/worktreeNames';
 import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import { getPathComparisonVariants } from './pathComparison.ts';
 
 export const TrustLevel = {
-  /** The folder and everything below. */
+  /** The folder and everything below, but for other repositories that were cloned into its own. */
   TRUST: 'TRUST',
   /** The folder's parent and everything below. */
   TRUST_SIBLINGS: 'TRUST_SIBLINGS',
@@ -61,7 +62,9 @@ function resolveTrustRule(
   const isDenial = (rule: TrustPrecedenceRule) => rule.trustLevel === TrustLevel.DO_NOT_TRUST;
   // A pull request is the work of others, and nobody was asked about it with the repository around it.
   const covers = (rule: TrustPrecedenceRule, child: string) => {
-    const foreign = findForeignTree(child);
+    const foreign =
+      findForeignTree(child) ??
+      (rule.trustLevel === TrustLevel.TRUST ? findInnerClone(rule.root, child) : undefined);
     return (
       isSubpath(rule.root, child) &&
       (isDenial(rule) || foreign === undefined || isSubpath(foreign, rule.root))

@@ -1,5 +1,5 @@
 import { mkdirSync, statSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
@@ -49,6 +49,20 @@ test('a rule counts for the folder and for links to it, either way', () => {
   symlinkSync(files.project, longLink);
   const rules: TrustConfig = { [longLink]: 'TRUST', [inner]: 'DO_NOT_TRUST' };
   expect(resolveTrustDecision(rules, join(longLink, 'i'))).toBe(false);
+});
+
+test("a yes to a repository is none to a stranger's that is cloned into it", () => {
+  const clone = join(files.project, 'ref/other');
+  const module = join(files.project, 'module');
+  files.write(join(clone, '.git/HEAD'), 'ref: refs/heads/main');
+  files.write(join(module, '.git'), 'gitdir: ../.git/modules/module');
+  const decide = (config: TrustConfig) =>
+    [clone, join(clone, 'src'), module].map(folder => resolveTrustDecision(config, folder));
+  expect(decide({ [files.project]: 'TRUST' })).toEqual([undefined, undefined, true]);
+  expect(decide({ [files.project]: 'TRUST_SIBLINGS' })).toEqual([true, true, true]);
+  expect(decide({ [files.project]: 'DO_NOT_TRUST' })).toEqual([false, false, false]);
+  expect(decide({ [dirname(files.project)]: 'TRUST' })).toEqual([true, true, true]);
+  expect(decide({ [clone]: 'TRUST' })).toEqual([true, true, undefined]);
 });
 
 describe('trust status', () => {

@@ -9,6 +9,7 @@ import { setLanguageAsync } from '../../i18n/setLanguage.ts';
 import { t } from '../../i18n/translate.ts';
 import { readPermissionRules } from '../cliConfig.ts';
 import { reloadEnvironment } from '../environment/environmentFiles.ts';
+import { closeProjectEnvironment } from '../environment/environmentKeys.ts';
 import { updateSessionMcpServers } from '../mcpServers/sessionMcpServers.ts';
 import { assertModelEntriesHaveIds } from '../modelEntryCheck.ts';
 import { readHookDeclarations } from '../settings/hookDeclarations.ts';
@@ -42,9 +43,10 @@ interface SettingsAction {
 const SETTINGS_ACTIONS: readonly SettingsAction[] = [
   {
     keys: ['env'],
-    run: ({ folder, settings }) => {
+    run: async ({ config, folder, settings }) => {
       reloadEnvironment(settings.merged, folder);
       settings.refreshReferences();
+      await closeProjectEnvironment(config, settings.merged);
     },
   },
   {
@@ -199,6 +201,7 @@ async function updatePermissions({ config, settings, args }: WatchedSession): Pr
   }
   const { deny, ask } = getRules();
   if (isDeepStrictEqual([deny, ask], [before.deny, before.ask])) return;
+  await closeProjectEnvironment(config, settings.merged);
   // Their texts may be links to files that are closed now.
   await config.getSkillManager()?.notifyConfigChanged();
   await config.getSubagentManager()?.refreshCache();

@@ -77,6 +77,7 @@ export default {
     'Un hook no ha deixat passar la petició: {{reason}}',
   'A local server, a proxy or any other endpoint':
     "Un servidor local, un intermediari o qualsevol altre punt d'accés",
+  'A new session has begun.': 'Ha començat una sessió nova.',
   'A new session has begun. The old one can be resumed.':
     "Ha començat una sessió nova. L'anterior es pot reprendre.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -1843,6 +1844,8 @@ export default {
   'Yes, let them work': 'Sí, que treballin',
   'Yes, send it there': 'Sí, envia-la-hi',
   'Yes, trust this folder': 'Sí, confiar en aquesta carpeta',
+  'Yes, trust this folder and all projects in it':
+    'Sí, confiar en aquesta carpeta i en tots els projectes que conté',
   Yesterday: 'Ahir',
   You: 'Vós',
   'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',

@@ -80,6 +80,7 @@ export default {
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'Ein lokaler Server, ein Proxy oder jeder andere Endpunkt',
+  'A new session has begun.': 'Eine neue Sitzung hat begonnen.',
   'A new session has begun. The old one can be resumed.':
     'Eine neue Sitzung hat begonnen. Die alte kann fortgesetzt werden.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -1864,6 +1865,8 @@ export default {
   'Yes, let them work': 'Ja, sie sollen arbeiten',
   'Yes, send it there': 'Ja, dorthin senden',
   'Yes, trust this folder': 'Ja, diesem Ordner vertrauen',
+  'Yes, trust this folder and all projects in it':
+    'Ja, diesem Ordner und allen Projekten darin vertrauen',
   Yesterday: 'Gestern',
   You: 'Du',
   'You are in the worktree "{{name}}"': 'Du bist im Arbeitsbaum "{{name}}"',

@@ -76,6 +76,7 @@ export default {
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
   'A local server, a proxy or any other endpoint': 'A local server, a proxy or any other endpoint',
+  'A new session has begun.': 'A new session has begun.',
   'A new session has begun. The old one can be resumed.':
     'A new session has begun. The old one can be resumed.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -1803,6 +1804,7 @@ export default {
   'Yes, let them work': 'Yes, let them work',
   'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
+  'Yes, trust this folder and all projects in it': 'Yes, trust this folder and all projects in it',
   Yesterday: 'Yesterday',
   You: 'You',
   'You are in the worktree "{{name}}"': 'You are in the worktree "{{name}}"',

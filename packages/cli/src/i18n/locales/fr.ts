@@ -80,6 +80,7 @@ export default {
     "Un hook n'a pas laissé passer la demande : {{reason}}",
   'A local server, a proxy or any other endpoint':
     "Un serveur local, un proxy ou tout autre point d'accès",
+  'A new session has begun.': 'Une nouvelle session a commencé.',
   'A new session has begun. The old one can be resumed.':
     "Une nouvelle session a commencé. L'ancienne peut être reprise.",
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -1873,6 +1874,8 @@ export default {
   'Yes, let them work': 'Oui, qu’ils travaillent',
   'Yes, send it there': 'Oui, l’y envoyer',
   'Yes, trust this folder': 'Oui, faire confiance à ce dossier',
+  'Yes, trust this folder and all projects in it':
+    'Oui, faire confiance à ce dossier et à tous les projets qu’il contient',
   Yesterday: 'Hier',
   You: 'Vous',
   'You are in the worktree "{{name}}"': 'Vous êtes dans l’arbre de travail "{{name}}"',

@@ -78,6 +78,7 @@ export default {
   'A hook did not let the prompt pass: {{reason}}': 'フックが入力を通しませんでした: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'ローカルサーバー、プロキシ、その他のエンドポイント',
+  'A new session has begun.': '新しいセッションを始めました。',
   'A new session has begun. The old one can be resumed.':
     '新しいセッションを始めました。前のセッションは再開できます。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -1804,6 +1805,8 @@ export default {
   'Yes, let them work': 'はい、作業させます',
   'Yes, send it there': 'はい、送信します',
   'Yes, trust this folder': 'はい、このフォルダーを信頼する',
+  'Yes, trust this folder and all projects in it':
+    'はい、このフォルダーとその中のすべてのプロジェクトを信頼する',
   Yesterday: '昨日',
   You: 'あなた',
   'You are in the worktree "{{name}}"': 'ワークツリー「{{name}}」で作業中です',

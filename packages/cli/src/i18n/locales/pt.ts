@@ -78,6 +78,7 @@ export default {
     'Um hook não deixou passar o pedido: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'Um servidor local, um proxy ou qualquer outro endpoint',
+  'A new session has begun.': 'Uma nova sessão começou.',
   'A new session has begun. The old one can be resumed.':
     'Uma nova sessão começou. A anterior pode ser retomada.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -1835,6 +1836,8 @@ export default {
   'Yes, let them work': 'Sim, deixá-los trabalhar',
   'Yes, send it there': 'Sim, enviar para lá',
   'Yes, trust this folder': 'Sim, confiar nesta pasta',
+  'Yes, trust this folder and all projects in it':
+    'Sim, confiar nesta pasta e em todos os projetos dentro dela',
   Yesterday: 'Ontem',
   You: 'Você',
   'You are in the worktree "{{name}}"': 'Está na árvore de trabalho "{{name}}"',

@@ -77,6 +77,7 @@ export default {
   'A hook did not let the prompt pass: {{reason}}': 'Хук не пропустил запрос: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'Локальный сервер, прокси или любой другой адрес',
+  'A new session has begun.': 'Начат новый сеанс.',
   'A new session has begun. The old one can be resumed.':
     'Начат новый сеанс. Прежний можно продолжить.',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
@@ -1819,6 +1820,7 @@ export default {
   'Yes, let them work': 'Да, пусть работают',
   'Yes, send it there': 'Да, отправить туда',
   'Yes, trust this folder': 'Да, доверять этой папке',
+  'Yes, trust this folder and all projects in it': 'Да, доверять этой папке и всем проектам в ней',
   Yesterday: 'Вчера',
   You: 'Вы',
   'You are in the worktree "{{name}}"': 'Вы в рабочем дереве «{{name}}»',

@@ -73,6 +73,7 @@ export default {
   'A code that leads the phone to this page': '引導手機開啟此頁面的條碼',
   'A hook did not let the prompt pass: {{reason}}': '掛鉤攔截了此提示：{{reason}}',
   'A local server, a proxy or any other endpoint': '本機伺服器、代理或任何其他端點',
+  'A new session has begun.': '新工作階段已開始。',
   'A new session has begun. The old one can be resumed.': '新工作階段已開始。舊的可以繼續。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     '"mcp.excluded" 中的模式仍使 {{name}} 處於停用狀態。',
@@ -1696,6 +1697,7 @@ export default {
   'Yes, let them work': '是,讓它們工作',
   'Yes, send it there': '是，傳送到那裡',
   'Yes, trust this folder': '是，信任此資料夾',
+  'Yes, trust this folder and all projects in it': '是，信任此資料夾及其中的所有專案',
   Yesterday: '昨天',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作樹「{{name}}」中',

@@ -73,6 +73,7 @@ export default {
   'A code that leads the phone to this page': '引导手机打开此页面的二维码',
   'A hook did not let the prompt pass: {{reason}}': '钩子拦截了该提示：{{reason}}',
   'A local server, a proxy or any other endpoint': '本地服务器、代理或任何其他端点',
+  'A new session has begun.': '新会话已开始。',
   'A new session has begun. The old one can be resumed.': '新会话已开始。旧会话可以恢复。',
   'A pattern in "mcp.excluded" still keeps {{name}} switched off.':
     '"mcp.excluded" 中的模式仍使 {{name}} 处于停用状态。',
@@ -1691,6 +1692,7 @@ export default {
   'Yes, let them work': '是,让它们工作',
   'Yes, send it there': '是，发送到那里',
   'Yes, trust this folder': '是，信任此文件夹',
+  'Yes, trust this folder and all projects in it': '是，信任此文件夹及其中的所有项目',
   Yesterday: '昨天',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作树“{{name}}”中',

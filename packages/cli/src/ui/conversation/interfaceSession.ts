@@ -207,8 +207,12 @@ export class InterfaceSession {
     const host = this.start.createHost();
     try {
       if (sessionId === undefined) {
-        await startNewSession(config, this.conversation, host);
+        const warnings: string[] = [];
+        const showWarning = (text: string) => void warnings.push(text);
+        await startNewSession(config, this.conversation, { ...host, showWarning });
         this.history.clearItems();
+        // Those of the new session, such as that it is not saved, belong on its empty screen.
+        warnings.forEach(host.showWarning);
       } else {
         await goOnWithSession(config, this.conversation, sessionId, host);
       }

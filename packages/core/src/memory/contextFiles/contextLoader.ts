@@ -32,7 +32,7 @@ export interface ContextLoadOptions extends InstructionsLoadedOptions {
   implicitDiscovery?: boolean;
   userHome?: string;
   /** Whether a file must stay away from the model. Asked only for those that are there. */
-  isDenied?: (filePath: string) => boolean;
+  isDenied?: (filePath: string, isImported?: boolean) => boolean;
   /** Told of a file that is left out, because all together would have more than a megabyte. */
   onTooLong?: (filePath: string) => void;
 }

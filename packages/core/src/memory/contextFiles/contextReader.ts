@@ -33,7 +33,7 @@ interface ReaderSetting {
   userHome: string;
   fileService: FileDiscoveryService;
   classify: (filePath: string) => MemoryType;
-  isDenied: (filePath: string) => boolean;
+  isDenied: (filePath: string, isImported: boolean) => boolean;
   onTooLong: (filePath: string) => void;
   options: InstructionsLoadedOptions;
 }
@@ -66,7 +66,7 @@ export class ContextReader {
     const read = async (imported: string, parent: string): Promise<ImportedFile | undefined> => {
       if (this.remainingImports === 0) return undefined;
       this.remainingImports--;
-      const found = await this.read(imported, trees);
+      const found = await this.read(imported, trees, true);
       if (found) {
         await this.notify({
           filePath: imported,
@@ -99,6 +99,7 @@ export class ContextReader {
   private async read(
     path: string,
     trees: readonly string[] | undefined,
+    isImported = false,
   ): Promise<ImportedFile | undefined> {
     const realPath = await getCanonicalPath(path);
     if (this.seen.has(realPath)) return undefined;
@@ -110,7 +111,7 @@ export class ContextReader {
       return undefined;
     }
     const content = await this.readText(realPath);
-    if (content === undefined || this.setting.isDenied(path)) return undefined;
+    if (content === undefined || this.setting.isDenied(path, isImported)) return undefined;
     this.seen.add(realPath);
     return { filePath: path, content };
   }

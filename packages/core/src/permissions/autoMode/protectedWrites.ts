@@ -105,6 +105,10 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))(?:\/|$)/,
   // An open editor follows its settings at once, and they name programs. A whole folder may bring them.
   /(?:^|\/)(?:\.vscode(?:\/(?:mcp|settings|tasks)\.json)?$|\.(?:helix|idea|zed)(?:\/|$)|[^/]+\.code-workspace$)/,
+  // The next commit runs what these name, as it does with the scripts of `.husky`.
+  /(?:^|\/)(?:\.pre-commit-config\.yaml|\.?lefthook(?:-local)?\.(?:jsonc?|toml|ya?ml))$/,
+  // In the user's other terminals, `mise` runs these with the next prompt.
+  /(?:^|\/)\.?mise(?:\/(?:config|conf\.d\/)[^/]*|(?:\.[^/]+)?)\.toml$/,
   // Other agents start what these name.
   /(?:^|\/)(?:\.cursor(?:\/(?:hooks|mcp)\.json)?|\.claude(?:\/settings[^/]*\.json)?)$/,
   // `rm *` would take it for an option.

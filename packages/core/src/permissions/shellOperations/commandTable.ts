@@ -395,6 +395,21 @@ const zip: CommandHandler = (args, place) => {
   ];
 };
 
+/** `aws s3 sync . s3://backup` sends all that lies there. What comes down is for the rule that allows the program. */
+const upload: CommandHandler = (args, place) => {
+  const words = getPositionalArgs(args, CLOUD_FLAGS);
+  const verb = words.findIndex(word => CLOUD_COPY.test(word));
+  if (verb < 0 || !REMOTE.test(words.at(-1) ?? '')) return [];
+  const local = words.slice(verb + 1).filter(word => !REMOTE.test(word));
+  return fileOperations('read_file', local, place);
+};
+
+const CLOUD_FLAGS = flags(
+  '--profile --region --endpoint-url --project --account --exclude --include --acl --storage-class --config --transfers',
+);
+const CLOUD_COPY = /^(?:copy|cp|move|mv|r?sync)$/;
+const CLOUD_FOLDER = /^(?:copy|move|r?sync|-[a-zA-Z]*[rR]|--recursive)$/;
+
 const rsync: CommandHandler = (args, place) => {
   const operations = copyTree(args, place);
   if (!args.some(word => /^--remove-s/.test(word))) return operations;
@@ -980,6 +995,10 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   install: transfer('read_file', '-m --mode -o --owner -g --group -S --suffix --strip-program'),
   scp: deep(transfer('read_file', '-c -D -F -i -J -l -o -P -S -X', REMOTE_COPY), RECURSIVE),
   rsync,
+  aws: deep(upload, CLOUD_FOLDER),
+  gcloud: deep(upload, CLOUD_FOLDER),
+  gsutil: deep(upload, CLOUD_FOLDER),
+  rclone: deep(upload, CLOUD_FOLDER),
 
   rm: deep(each('edit'), RECURSIVE),
   rmdir: each('edit'),

@@ -62,6 +62,7 @@ function startProcess(flush = async () => {}): FileHistoryService {
   };
   const session: RewindableSession = {
     fileHistoryService: undefined,
+    warnings: [],
     getSessionId: () => 'session',
     getFileCheckpointingEnabled: () => true,
     getTargetDir: () => folder,

@@ -1,4 +1,5 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { noteAddedBackups } from './addedBackups.ts';
 import { FileHistoryService } from './fileHistoryService.ts';
 import { countPathsFrom, type FileHistorySnapshot } from './snapshots.ts';
@@ -6,6 +7,8 @@ import { countPathsFrom, type FileHistorySnapshot } from './snapshots.ts';
 /** What the file history asks of a session. */
 export interface RewindableSession {
   fileHistoryService: FileHistoryService | undefined;
+  /** Texts for the user. */
+  warnings: string[];
   getSessionId(): string;
   getFileCheckpointingEnabled(): boolean;
   getTargetDir(): string;
@@ -25,6 +28,7 @@ export interface RewindableSession {
  * count from the project that the session belongs to: the worktree in which it worked may be gone.
  */
 export function createFileHistoryService(config: RewindableSession): FileHistoryService {
+  let hasWarned = false;
   const service = new FileHistoryService(
     config.getSessionId(),
     config.getFileCheckpointingEnabled(),
@@ -48,6 +52,13 @@ export function createFileHistoryService(config: RewindableSession): FileHistory
       }
     },
     () => config.getChatRecordingService()?.timesRewound ?? 0,
+    error => {
+      if (hasWarned) return;
+      hasWarned = true;
+      config.warnings.push(
+        `Files are being changed without a copy, so /rewind can't bring them back: ${getErrorMessage(error)}`,
+      );
+    },
   );
   const snapshots = config.getResumedSessionData()?.fileHistorySnapshots;
   if (snapshots && service.isEnabled()) {

@@ -86,6 +86,7 @@ export class FileHistoryService {
   workingDirectory: string;
   private readonly onSnapshot: (snapshot: FileHistorySnapshot) => unknown;
   private readonly countRewinds: () => number;
+  private readonly onCopyFailure: (error: unknown) => unknown;
   /** As it was at the latest snapshot. Nothing when later ones are recorded that are given up. */
   private lastRewindCount: number | undefined = 0;
   /** By tracking path: changed after the latest snapshot, without a copy of how they were then. */
@@ -108,12 +109,14 @@ export class FileHistoryService {
     workingDirectory: string,
     onSnapshot: (snapshot: FileHistorySnapshot) => unknown = () => {},
     countRewinds: () => number = () => 0,
+    onCopyFailure: (error: unknown) => unknown = () => {},
   ) {
     this.sessionId = sessionId;
     this.enabled = enabled;
     this.workingDirectory = workingDirectory;
     this.onSnapshot = onSnapshot;
     this.countRewinds = countRewinds;
+    this.onCopyFailure = onCopyFailure;
   }
 
   isEnabled(): boolean {
@@ -216,6 +219,7 @@ export class FileHistoryService {
         const backup = await createBackup(file, version, this.sessionId).catch((error: unknown) => {
           log.error(`FileHistory: Could not back up ${file}: ${error}`);
           this.lostEdits.add(trackingPath);
+          this.onCopyFailure(error);
           return createFailedBackup(version);
         });
         if (!this.snapshots.includes(snapshot)) return;

@@ -184,7 +184,7 @@ class LeaseAcquisition {
       proof.handle = await openTranscriptForRead(this.transcriptPath, snapshot.state);
     } catch (error) {
       // A quicker successor may be writing already.
-      if (error instanceof SessionTranscriptChangedError && !(await this.isStillThere(sealed))) {
+      if (error instanceof SessionTranscriptChangedError && !this.isStillThere(sealed)) {
         return undefined;
       }
       throw error;
@@ -210,22 +210,22 @@ class LeaseAcquisition {
     }
     try {
       // Before the guard was ours, another process may have reclaimed the same lock.
-      if (!(await this.isStillThere(left))) return undefined;
+      if (!this.isStillThere(left)) return undefined;
       return (await this.replace(left.text)) && (await this.isSettled()) ? {} : undefined;
     } finally {
       await removeExactRecord(guardPath, this.text);
     }
   }
 
-  private async isStillThere({ text }: LeftLock): Promise<boolean> {
-    return (await inspectExactRecord(this.lockPath, text)).state === 'exact';
+  private isStillThere({ text }: LeftLock): boolean {
+    return inspectExactRecord(this.lockPath, text).state === 'exact';
   }
 
   private async replace(leftText: string): Promise<boolean> {
     const movedPath = `${this.lockPath}.moved.${this.record.owner_id}`;
     await rename(this.lockPath, movedPath);
     try {
-      if ((await inspectExactRecord(movedPath, leftText)).state === 'exact') {
+      if (inspectExactRecord(movedPath, leftText).state === 'exact') {
         const isInstalled = await installLockRecord(this.lockPath, this.record);
         await rm(movedPath, { force: true });
         return isInstalled;
@@ -253,7 +253,7 @@ class LeaseAcquisition {
   }
 
   private async withdraw(): Promise<void> {
-    if ((await inspectExactRecord(this.lockPath, this.text)).state !== 'exact') return;
+    if (inspectExactRecord(this.lockPath, this.text).state !== 'exact') return;
     await removeExactRecord(this.lockPath, this.text);
     await flushLockDirectory(dirname(this.lockPath));
   }

@@ -1,11 +1,11 @@
 // Puts lock records into place and takes them away. A record appears under its name complete or not
 // at all, never over another one, and no process removes a record that is not the one it expects.
 import { createHash } from 'node:crypto';
-import { type BigIntStats, constants } from 'node:fs';
+import { type BigIntStats, closeSync, constants, lstatSync, readFileSync } from 'node:fs';
 import { type FileHandle, lstat, open, rm, stat, unlink } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
-import { hasVerifiableInode, openNoFollow } from '../../utils/files/fileIdentity.ts';
+import { hasVerifiableInode, openNoFollowSync } from '../../utils/files/fileIdentity.ts';
 import { installExclusively } from '../../utils/files/fileLock.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import {
@@ -131,7 +131,7 @@ async function installText(from: string, lockPath: string, text: string): Promis
     failure = { error };
   }
   // Network file systems may report a failure for a link that they have made.
-  const { state } = await inspectExactRecord(lockPath, text);
+  const { state } = inspectExactRecord(lockPath, text);
   if (state === 'exact') return true;
   if (failure && state !== 'other') throw failure.error;
   return false;
@@ -148,11 +148,8 @@ export function restoreMovedLock(movedPath: string, lockPath: string): Promise<v
 export type ExactRecordState =
   { state: 'exact' | 'other' | 'missing' } | { state: 'unknown'; cause: unknown };
 
-export async function inspectExactRecord(
-  path: string,
-  expectedText: string,
-): Promise<ExactRecordState> {
-  const found = await readRecordText(path);
+export function inspectExactRecord(path: string, expectedText: string): ExactRecordState {
+  const found = readRecordText(path);
   return found.state === 'text'
     ? { state: found.text === expectedText ? 'exact' : 'other' }
     : found;
@@ -164,15 +161,18 @@ export type RecordText =
   | { state: 'missing' }
   | { state: 'unknown'; cause: unknown };
 
-/** Reads a record. What is no regular file is "other". */
-export async function readRecordText(path: string): Promise<RecordText> {
+/**
+ * Reads a record. What is no regular file is "other". The shortest run reads a dozen of them, one after the other:
+ * by promises each would take ten times as long.
+ */
+export function readRecordText(path: string): RecordText {
   try {
-    if (!(await lstat(path)).isFile()) return { state: 'other' };
-    const file = await openNoFollow(path);
+    if (!lstatSync(path).isFile()) return { state: 'other' };
+    const file = openNoFollowSync(path);
     try {
-      return { state: 'text', text: await file.readFile('utf8') };
+      return { state: 'text', text: readFileSync(file, 'utf8') };
     } finally {
-      await file.close();
+      closeSync(file);
     }
   } catch (cause) {
     if (hasErrorCode(cause, 'ENOENT')) return { state: 'missing' };
@@ -181,7 +181,7 @@ export async function readRecordText(path: string): Promise<RecordText> {
 }
 
 export async function removeExactRecord(path: string, expectedText: string): Promise<void> {
-  const found = await inspectExactRecord(path, expectedText);
+  const found = inspectExactRecord(path, expectedText);
   if (found.state === 'missing') return;
   if (found.state === 'other') throw new SessionWriterLostError();
   if (found.state === 'unknown') throw createUnavailableError(found.cause);
@@ -219,7 +219,7 @@ export interface MalformedLock {
 
 /** A valid record of another session is malformed here: it can't be this session's lock. */
 export async function inspectLock(path: string, sessionId: string): Promise<LockInspection> {
-  const found = await readRecordText(path);
+  const found = readRecordText(path);
   if (found.state === 'missing') return { state: 'missing' };
   if (found.state === 'unknown') throw createUnavailableError(found.cause);
   if (found.state === 'other') throw createUnavailableError(`'${path}' is not a regular file.`);

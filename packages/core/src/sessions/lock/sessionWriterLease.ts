@@ -197,7 +197,7 @@ export class SessionWriterLease {
   }
 
   private async assertOwned(): Promise<void> {
-    const found = await inspectExactRecord(this.acquired.lockPath, this.recordText);
+    const found = inspectExactRecord(this.acquired.lockPath, this.recordText);
     if (found.state === 'unknown') throw createUnavailableError(found.cause);
     if (found.state !== 'exact') throw new SessionWriterLostError();
   }

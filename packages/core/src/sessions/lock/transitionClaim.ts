@@ -25,7 +25,7 @@ export async function takeTransitionClaim(
   record: ActiveLockRecord,
 ): Promise<void> {
   // Left by an earlier attempt of this owner.
-  if ((await inspectExactRecord(claimPath, JSON.stringify(record))).state === 'exact') return;
+  if (inspectExactRecord(claimPath, JSON.stringify(record)).state === 'exact') return;
   await assertPathMissing(claimPath);
   if (!(await installLockRecord(claimPath, record))) {
     throw createUnavailableError('Session writer transition claim already exists');
@@ -44,12 +44,12 @@ export function getRetiredPath(lockPath: string, ownerId: string): string {
 export type ClaimedPrimaryState =
   { state: 'source' | 'candidate' | 'other' | 'missing' } | { state: 'unknown'; cause: unknown };
 
-export async function inspectClaimedPrimary(
+export function inspectClaimedPrimary(
   lockPath: string,
   sourceText: string,
   sessionId: string,
-): Promise<ClaimedPrimaryState> {
-  const found = await readRecordText(lockPath);
+): ClaimedPrimaryState {
+  const found = readRecordText(lockPath);
   if (found.state !== 'text') return found;
   if (found.text === sourceText) return { state: 'source' };
   // Where hard links are missing, a candidate's record is seen while it is being written.
@@ -76,14 +76,14 @@ export async function linkClaimedPrimary(
   claimText: string,
 ): Promise<void> {
   for (let waits = 1; ; waits++) {
-    await assertClaimHeld(claimPath, claimText);
+    assertClaimHeld(claimPath, claimText);
     let failure: { error: unknown } | undefined;
     try {
       if (await installExclusively(sourcePath, lockPath)) return;
     } catch (error) {
       failure = { error };
     }
-    const found = await inspectClaimedPrimary(lockPath, sourceText, sessionId);
+    const found = inspectClaimedPrimary(lockPath, sourceText, sessionId);
     if (found.state === 'source') return;
     if (found.state === 'other') throw new SessionWriterLostError();
     if (found.state === 'unknown') throw createUnavailableError(failure?.error ?? found.cause);
@@ -101,15 +101,15 @@ export async function removeClaimedPrimary(
   claimText: string,
 ): Promise<void> {
   for (let waits = 1; ; waits++) {
-    await assertClaimHeld(claimPath, claimText);
-    let found = await inspectClaimedPrimary(lockPath, sourceText, sessionId);
+    assertClaimHeld(claimPath, claimText);
+    let found = inspectClaimedPrimary(lockPath, sourceText, sessionId);
     let failure: unknown;
     if (found.state === 'source') {
       try {
         return await unlink(lockPath);
       } catch (error) {
         failure = error;
-        found = await inspectClaimedPrimary(lockPath, sourceText, sessionId);
+        found = inspectClaimedPrimary(lockPath, sourceText, sessionId);
       }
     }
     if (found.state === 'missing') return;
@@ -131,7 +131,7 @@ export async function rollbackExactTransition(
   claimText: string,
 ): Promise<void> {
   await removeClaimedPrimary(lockPath, replacementText, sessionId, claimPath, claimText);
-  const retired = await inspectExactRecord(retiredPath, expectedText);
+  const retired = inspectExactRecord(retiredPath, expectedText);
   if (retired.state === 'other') throw new SessionWriterLostError();
   if (retired.state !== 'exact') {
     throw createUnavailableError('cause' in retired ? retired.cause : `'${retiredPath}' is gone.`);
@@ -151,7 +151,7 @@ export async function removeTransitionClaimAfterFailure(
   claimPath: string,
   claimText: string,
 ): Promise<void> {
-  if ((await inspectExactRecord(lockPath, expectedPrimaryText)).state !== 'exact') {
+  if (inspectExactRecord(lockPath, expectedPrimaryText).state !== 'exact') {
     throw createUnavailableError(
       'Session writer primary was not restored; transition claim retained',
     );
@@ -160,13 +160,13 @@ export async function removeTransitionClaimAfterFailure(
 }
 
 export async function releaseTransitionClaim(claimPath: string, claimText: string): Promise<void> {
-  const found = await inspectExactRecord(claimPath, claimText);
+  const found = inspectExactRecord(claimPath, claimText);
   if (found.state === 'unknown') throw createUnavailableError(found.cause);
   if (found.state !== 'exact') return;
   try {
     await unlink(claimPath);
   } catch (error) {
-    const { state } = await inspectExactRecord(claimPath, claimText);
+    const { state } = inspectExactRecord(claimPath, claimText);
     if (state !== 'missing' && state !== 'other') throw createUnavailableError(error);
   }
 }
@@ -179,8 +179,8 @@ export async function waitForOther(waits: number): Promise<void> {
 
 const MAX_WAITS = 40;
 
-async function assertClaimHeld(claimPath: string, claimText: string): Promise<void> {
-  const found = await inspectExactRecord(claimPath, claimText);
+function assertClaimHeld(claimPath: string, claimText: string): void {
+  const found = inspectExactRecord(claimPath, claimText);
   if (found.state === 'unknown') throw createUnavailableError(found.cause);
   if (found.state !== 'exact') throw new SessionWriterLostError();
 }

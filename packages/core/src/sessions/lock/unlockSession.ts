@@ -38,7 +38,7 @@ export async function findSessionLock(
   sessionId: string,
 ): Promise<FoundSessionLock | undefined> {
   const lockPath = getSessionLockPath(runtimeBaseDir, sessionId);
-  const found = await readRecordText(lockPath);
+  const found = readRecordText(lockPath);
   if (found.state === 'unknown') throw createUnavailableError(found.cause);
   if (found.state === 'other') throw createUnavailableError(`'${lockPath}' is not a regular file.`);
   const leftOvers = await findLeftOvers(lockPath);
@@ -69,7 +69,7 @@ export async function unlockSession({
     const aside = lockPath + suffix;
     if (await moveAside(lockPath, aside)) renamed.push(aside);
     // Another process may have taken the session since the lock was shown.
-    if ((await inspectExactRecord(aside, text)).state === 'other') {
+    if (inspectExactRecord(aside, text).state === 'other') {
       await restoreMovedLock(aside, lockPath);
       throw new SessionWriterConflictError();
     }
@@ -94,7 +94,7 @@ async function findLeftOvers(lockPath: string): Promise<string[]> {
     .map(name => join(folder, name));
   const isLeft = await Promise.all(
     paths.map(async path => {
-      const found = await readRecordText(path);
+      const found = readRecordText(path);
       return found.state === 'text' && !(await isHeldHere(found.text));
     }),
   );

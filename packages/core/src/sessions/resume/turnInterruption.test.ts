@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import { ATTACHMENT_PREFIXES } from '../../engine/content/startupEntries.ts';
 import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
 import { buildVisibleNotice, detectTurnInterruption, isApiUserPrompt } from './turnInterruption.ts';
 
@@ -7,6 +8,7 @@ const user = (...parts: Part[]): Content => ({ role: 'user', parts });
 const model = (...parts: Part[]): Content => ({ role: 'model', parts });
 const call = (id?: string, name?: string): Part => ({ functionCall: { ...(id && { id }), name } });
 const result: Part = { functionResponse: { id: '1', name: 'x', response: {} } };
+const restored = user({ text: `${ATTACHMENT_PREFIXES[3]} a.txt` });
 const reminder = user({ text: wrapSystemReminder('r') });
 
 test.each<[string, Content[], object]>([
@@ -18,6 +20,16 @@ test.each<[string, Content[], object]>([
     { kind: 'interrupted_prompt', parts: [result, { text: 'a' }] },
   ],
   ['only the engine has spoken', [model({ text: 'b' }), reminder], { kind: 'none' }],
+  [
+    'the conversation was compressed',
+    [user({ text: 's' }), model({ text: 'b' }), restored],
+    { kind: 'none' },
+  ],
+  [
+    'a prompt behind a summary has no answer',
+    [model({ text: 'b' }), restored, user({ text: 'a' })],
+    { kind: 'interrupted_prompt', parts: [{ text: 'a' }] },
+  ],
   ['a call has no id', [model(call())], { kind: 'none' }],
   [
     'tools are running',

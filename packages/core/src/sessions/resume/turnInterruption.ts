@@ -1,5 +1,6 @@
 import { isClearedMediaPlaceholder } from '../../engine/compression/toolResultClearing.ts';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import { isPostCompactAttachmentEntry } from '../../engine/content/startupEntries.ts';
 import { isSystemReminderContent } from '../../engine/content/systemReminderTags.ts';
 
 /** What a session was in the middle of when it ended. */
@@ -20,8 +21,12 @@ export function detectTurnInterruption(history: readonly Content[]): TurnInterru
       ? { kind: 'interrupted_turn', danglingCalls }
       : { kind: 'none' };
   }
+  // What the engine has put into the conversation, also beside a summary, asks for no answer.
   const start = history.findLastIndex(
-    entry => entry.role !== 'user' || isSystemReminderContent(entry),
+    entry =>
+      entry.role !== 'user' ||
+      isSystemReminderContent(entry) ||
+      isPostCompactAttachmentEntry(entry),
   );
   const parts = history.slice(start + 1).flatMap(entry => entry.parts ?? []);
   if (parts.length === 0) return { kind: 'none' };

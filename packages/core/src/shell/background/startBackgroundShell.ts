@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
-import { closeSync, openSync, statfsSync, statSync } from 'node:fs';
-import { formatByteSize } from '../../files/content/downloadedContent.ts';
+import { closeSync, openSync } from 'node:fs';
 import { endWithOwner } from '../../runtime/endWithOwner.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import type { ShellExit } from '../execution/executionTypes.ts';
@@ -13,6 +12,7 @@ import {
 } from '../execution/runningProcesses.ts';
 import { toShellExit } from '../execution/shellExit.ts';
 import { getShellStart, getSpawnOptions, type ShellPlace } from '../execution/shellStart.ts';
+import { watchOutputSize } from './outputLimit.ts';
 
 export interface StartedBackgroundShell {
   pid: number | undefined;
@@ -28,7 +28,7 @@ export function startBackgroundShell(
   command: string,
   place: ShellPlace,
   outputPath: string,
-  { maxBytes = MAX_OUTPUT_BYTES, readFreeBytes = readFreeDiskBytes } = {},
+  maxBytes?: number,
 ): StartedBackgroundShell {
   endCommandsAtExit();
   const shell = getShellStart(command);
@@ -44,14 +44,15 @@ export function startBackgroundShell(
       endWithOwner(-pid);
     }
     let error: Error | undefined;
-    const watch = setInterval(() => {
-      const size = statSync(outputPath, { throwIfNoEntry: false })?.size ?? 0;
-      // Several may write at once, each into what the others leave.
-      const limit = Math.min(maxBytes, readFreeBytes(outputPath));
-      if (size <= limit || pid === undefined) return;
-      error = new Error(`Ended because its output has grown over ${formatByteSize(limit)}`);
-      stopInBackground(pid);
-    }, 1_000).unref();
+    const endWatch = watchOutputSize(
+      outputPath,
+      reason => {
+        if (pid === undefined) return;
+        error = reason;
+        stopInBackground(pid);
+      },
+      maxBytes,
+    );
     const ended = new Promise<ShellExit>(resolve => {
       child.on('error', problem => resolve({ error: normalizeError(problem) }));
       child.on('exit', (code, signal) => {
@@ -62,21 +63,9 @@ export function startBackgroundShell(
         void waitForEmptyGroup(pid).then(() => resolve(error ? { error } : exit));
       });
     });
-    void ended.then(() => clearInterval(watch));
+    void ended.then(() => endWatch());
     return { pid, ended };
   } finally {
     closeSync(file);
-  }
-}
-
-const MAX_OUTPUT_BYTES = 5 * 1024 ** 3;
-
-function readFreeDiskBytes(path: string): number {
-  try {
-    const { bavail, bsize } = statfsSync(path);
-    return bavail * bsize;
-  } catch {
-    // Some file systems don't tell.
-    return Number.POSITIVE_INFINITY;
   }
 }

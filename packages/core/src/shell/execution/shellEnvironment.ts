@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { accessSync, closeSync, constants, readSync, statSync } from 'node:fs';
 import { isUnseen } from '../../runtime/asyncContexts.ts';
 import { getTraceEnvironment } from '../../runtime/childTraceContext.ts';
-import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
+import { leaveOutClosedVariables, scrubChildEnvironment } from '../../runtime/envKeys.ts';
 import { getMessagingVariables } from '../../runtime/messagingVariables.ts';
 import { readSessionModel } from '../../runtime/sessionModels.ts';
 import { openRegularFileSync } from '../../utils/files/regularFile.ts';
@@ -12,6 +12,14 @@ import type { ShellConfiguration } from './shellConfiguration.ts';
 type Environment = Readonly<Record<string, string | undefined>>;
 
 /** What a command finds in its environment. */
+export function buildCommandEnvironment(
+  settings?: ShellExecutionSettings,
+  session?: ShellSession,
+): NodeJS.ProcessEnv {
+  return leaveOutClosedVariables(buildShellEnvironment(settings, session));
+}
+
+/** The same for hooks, which may know more than the model. */
 export function buildShellEnvironment(
   { pager, editor }: ShellExecutionSettings = {},
   session?: ShellSession,

@@ -1,7 +1,7 @@
 import type { SpawnOptions } from 'node:child_process';
 import type { ShellExecutionRequest } from './executionTypes.ts';
 import { getShellConfiguration } from './shellConfiguration.ts';
-import { applyUtf8Prefix, buildShellEnvironment } from './shellEnvironment.ts';
+import { applyUtf8Prefix, buildCommandEnvironment } from './shellEnvironment.ts';
 
 export interface ShellStart {
   executable: string;
@@ -27,7 +27,7 @@ export function getSpawnOptions(
 ) {
   return {
     cwd: directory,
-    env: buildShellEnvironment(settings, session),
+    env: buildCommandEnvironment(settings, session),
     // A group of its own, so that it can be ended with everything it started.
     detached: process.platform !== 'win32',
     windowsHide: true,

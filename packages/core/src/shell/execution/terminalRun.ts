@@ -25,7 +25,7 @@ import {
   endProcessGroup,
   releaseCommand,
 } from './runningProcesses.ts';
-import { buildShellEnvironment } from './shellEnvironment.ts';
+import { buildCommandEnvironment } from './shellEnvironment.ts';
 import { getShellStart } from './shellStart.ts';
 import { type Closable, TerminalHold } from './terminalHold.ts';
 import { loadXtermHeadless, renderTerminalView, serializeTerminalToText } from './terminalText.ts';
@@ -72,7 +72,7 @@ export async function runInTerminal(
     ...size,
     name: 'xterm-256color',
     cwd: directory,
-    env: buildShellEnvironment(settings, session),
+    env: buildCommandEnvironment(settings, session),
     // Raw bytes: a decoder of its own would cut characters of other character sets.
     encoding: null,
   });

@@ -224,6 +224,9 @@ while [ "$page" -le "$7" ]; do echo x > "$prefix-$page.jpg"; page=$((page+1)); d
 test('who works in his whole home folder is asked about what is hidden there', async () => {
   vi.stubEnv('HOME', path.join(folder, 'project'));
   const judge = (file_path: string) => build({ file_path }).getDefaultPermission();
-  expect(await Promise.all(['a.txt', '.ssh/id_rsa'].map(judge))).toEqual(['allow', 'ask']);
+  const open = ['a.txt', '.tarn/settings.json', '.tarn/agents/reader.md'];
+  const hidden = ['.ssh/id_rsa', '.tarn/mcp-oauth-tokens.json', '.tarn/daemon/live.json'];
+  expect(await Promise.all(open.map(judge))).toEqual(open.map(() => 'allow'));
+  expect(await Promise.all(hidden.map(judge))).toEqual(hidden.map(() => 'ask'));
   vi.unstubAllEnvs();
 });

@@ -8,6 +8,7 @@ import {
   createBackgroundShellPlace,
 } from '../../shell/background/backgroundOutput.ts';
 import type { BackgroundShellRegistry } from '../../shell/background/backgroundShellRegistry.ts';
+import { watchOutputSize } from '../../shell/background/outputLimit.ts';
 import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';
 import type { ShellExecutionHandle, ShellExit } from '../../shell/execution/executionTypes.ts';
 import { stopInBackground } from '../../shell/execution/runningProcesses.ts';
@@ -32,6 +33,12 @@ export function handlePromotedForeground(promotion: Promotion): BackgroundShellP
   const output = new PromotedOutputFile(place.outputPath);
   void output.write(hideUsedKeys(promotion.output));
   let hasEnded = false;
+  let error: Error | undefined;
+  const endWatch = watchOutputSize(place.outputPath, reason => {
+    if (handle.pid === undefined) return;
+    error = reason;
+    stopInBackground(handle.pid);
+  });
   registry.register({
     shellId: place.shellId,
     command,
@@ -49,8 +56,9 @@ export function handlePromotedForeground(promotion: Promotion): BackgroundShellP
     onOutput: text => output.write(hideUsedKeys(text)),
     onExit: exit => {
       hasEnded = true;
+      endWatch();
       promotion.onEnd?.();
-      output.close(place.shellId, () => settle(exit));
+      output.close(place.shellId, () => settle(error ? { error } : exit));
     },
   });
   return place;

@@ -1,7 +1,7 @@
 // Between checking a path and opening it, another program may put another file there. Device and
 // inode say whether it is still the same one. Statuses are read as `bigint`, since inode numbers
 // pass 2^53.
-import type { BigIntStats } from 'node:fs';
+import { type BigIntStats, closeSync, fstatSync, lstatSync, openSync } from 'node:fs';
 import { constants, type FileHandle, lstat, open } from 'node:fs/promises';
 
 /** What is noted about a file when its path is checked. A `BigIntStats` fits. */
@@ -24,6 +24,19 @@ export async function openNoFollow(path: string): Promise<FileHandle> {
     await file.close();
     throw error;
   }
+}
+
+/** The same at once, for small files that are read again and again. */
+export function openNoFollowSync(path: string): number {
+  const noFollow: number | undefined = constants.O_NOFOLLOW;
+  if (noFollow) return openSync(path, constants.O_RDONLY | noFollow | constants.O_NONBLOCK);
+
+  const before = lstatSync(path, { bigint: true });
+  if (before.isSymbolicLink()) throw createLinkError(path);
+  const file = openSync(path, 'r');
+  if (fileStatsMatchValidatedIdentity(fstatSync(file, { bigint: true }), before)) return file;
+  closeSync(file);
+  throw createLinkError(path);
 }
 
 /** Some file systems number no files and report 0 for each. */

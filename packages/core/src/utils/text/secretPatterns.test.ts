@@ -17,6 +17,8 @@ test.each([
   ['Authorization: Basic Zq7Rt9Xw3Lm5Vb8N', 1],
   ['login ann password Zq7Rt9Xw3Lm5Vb8N', 1],
   ['GIT_PAT=Zq7Rt9Xw3Lm5Vb8N', 1],
+  [`Our bot is 123456789:AA${'hG7_k-'.repeat(5)}abc`, 1],
+  ['At 1234567890:AA the log ends.', undefined],
   ['{"file_path":"/tmp/run-u9BG5n/project/note.txt"}', undefined],
   ['const key = "user-profile-2024";', undefined],
   ['The token lies in $CI_TOKEN_2024, ask Ann for the password.', undefined],

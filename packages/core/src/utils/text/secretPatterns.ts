@@ -5,7 +5,7 @@ export const WEB_TOKEN = /\beyJ[\w-]{1,2000}\.[\w-]+\.[\w-]*/g;
 
 /** Keys that their makers mark with a prefix. */
 export const MARKED_KEY =
-  /\b(?:sk|pk|rk)-[\w-]{16,}|\b[sr]k_(?:live|test)_\w{16,}|\b(?:gh[opsur]|github_pat|glpat|npm|hf|xox[abeprs]|dop_v1|shpat|dckr_pat|gsk|nvapi|whsec|pypi|lin_api)[_-][\w-]{16,}|\b(?:SG|hvs)\.[\w.-]{20,}|\bAGE-SECRET-KEY-1\w{16,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b|\bAIza[\w-]{30,}|\bya29\.[\w-]{16,}|\bLTAI[A-Za-z0-9]{12,}/g;
+  /\b(?:sk|pk|rk)-[\w-]{16,}|\b[sr]k_(?:live|test)_\w{16,}|\b(?:gh[opsur]|github_pat|glpat|npm|hf|xox[abeprs]|xapp|dop_v1|shpat|dckr_pat|gsk|nvapi|whsec|pypi|lin_api)[_-][\w-]{16,}|\b(?:SG|hvs)\.[\w.-]{20,}|\bAGE-SECRET-KEY-1\w{16,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b|\bAIza[\w-]{30,}|\bya29\.[\w-]{16,}|\bLTAI[A-Za-z0-9]{12,}|\b\d{8,10}:AA[\w-]{33}(?![\w-])/g;
 
 export interface FoundSecret {
   kind: string;

@@ -13,11 +13,13 @@ import {
 } from '../../../config/settings/settings.ts';
 import { findExpectedKind } from '../../../config/settings/valueKinds.ts';
 import {
-  getDialogSettingKeys,
   LIVE_WEB_SHELL_SETTINGS,
   SECURITY_SENSITIVE_SETTINGS,
   TUI_ONLY_SETTINGS,
   WEB_SHELL_SETTINGS,
+} from '../../../config/settingsSchema/clientKeyLists.ts';
+import {
+  getDialogSettingKeys,
   WORKSPACE_RESTRICTED_SETTING_KEYS,
 } from '../../../config/settingsSchema/keyLists.ts';
 import { getSettingDefinition } from '../../../config/settingsSchema/settingsSchema.ts';

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { findGitRoot } from '@tarn-code/core/git/gitFolders';
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
@@ -31,7 +32,13 @@ export function FolderTrustDialog({ folder, ...question }: FolderTrustDialogProp
 export function getTrustOptions(folder: string): Array<{ value: TrustLevel; label: string }> {
   const parent = path.basename(path.dirname(folder)) || path.dirname(folder);
   return [
-    { value: TrustLevel.TRUST, label: t('Yes, trust this folder') },
+    {
+      value: TrustLevel.TRUST,
+      // A yes to a folder such as `~/work` also counts for what is cloned there later.
+      label: findGitRoot(folder)
+        ? t('Yes, trust this folder')
+        : t('Yes, trust this folder and all projects in it'),
+    },
     {
       value: TrustLevel.TRUST_SIBLINGS,
       label: t('Yes, and everything else in "{{folder}}"', { folder: makeVisibleLine(parent) }),
