@@ -196,7 +196,7 @@ test('the tip below the header follows the language', async () => {
   await terminal.type('/language ui de\n');
   await terminal.waitForText('Deutsch');
   await terminal.waitUntil(({ lines }) => !lines.includes(tip));
-  // And so do the commands.
-  await terminal.type('/about');
+  // And so do the commands. Behind a whole name, only the words that may follow are shown.
+  await terminal.type('/abou');
   await terminal.waitForText('Version, Modell und Plattform');
 });
