@@ -44,12 +44,14 @@ export async function runCliEntry(): Promise<void> {
       return writeStdoutLine(await getTopLevelHelp());
     }
     case 'serve': {
-      if (!hasFlag(argv, '--help', '-h')) {
+      hideServeToken(argv);
+      const { isatty } = await import('node:tty');
+      // Who can only press Ctrl+C needs a parent that hears it. A service manager ends by force what does not react.
+      if (isatty(0) && !hasFlag(argv, '--help', '-h')) {
         const [{ letParentHearSignals }, { followWaitingParent }] = await Promise.all([
           import('./entry/relaunch.ts'),
           import('./runtime/waitingParent.ts'),
         ]);
-        hideServeToken(argv);
         await letParentHearSignals();
         followWaitingParent();
       }
