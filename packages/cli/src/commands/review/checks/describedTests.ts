@@ -130,7 +130,7 @@ function findPathClaims(section: string): string[] {
 
 function findCountClaims(section: string): string[] {
   const found = maskFileCounts(section).matchAll(
-    /(?<!\w|\d,+)\d[\d,]*\s+(?:unit |new )?(?:tests?\b|passed\b)[^\n.]*/gi,
+    /(?=\d)(?<!\w|\d,+)\d[\d,]*\s+(?:unit |new )?(?:tests?\b|passed\b)[^\n.]*/gi,
   );
   return [...new Set(Array.from(found, ([text]) => text.trim()))].slice(0, MAX_CLAIMS);
 }
