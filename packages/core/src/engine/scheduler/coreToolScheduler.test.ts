@@ -12,7 +12,7 @@ import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { makeRequest, type TestToolBehaviour, useTestTools } from '../../tools/base/testTools.ts';
-import { StructuredToolError } from '../../tools/base/toolBase.ts';
+import { type DeclarativeTool, StructuredToolError } from '../../tools/base/toolBase.ts';
 import { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import type { ToolCallConfirmationDetails } from '../../tools/base/toolTypes.ts';
 import { EditTool } from '../../tools/files/editTool.ts';
@@ -44,6 +44,17 @@ function createTestSession(
 const LIMIT = { timeout: 10_000 };
 
 /** A scheduler as an interface has one, with everything it reported. */
+function useRealTools(
+  config: Config,
+  ...tools: readonly (new (
+    config: Config,
+  ) => DeclarativeTool)[]
+): void {
+  const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+  for (const Tool of tools) registry.registerTool(new Tool(config));
+  config.toolRegistry = registry;
+}
+
 function startScheduler(config: Config, options: Partial<CoreToolSchedulerOptions> = {}) {
   const batches: CompletedToolCall[][] = [];
   let calls: ToolCall[] = [];
@@ -104,9 +115,7 @@ describe('which calls run together', () => {
     const config = new Config({ targetDir: home.project });
     const contextWindowSize = 16_000;
     config.contentGeneratorConfig = { authType: 'openai', model: 'm', contextWindowSize };
-    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
-    registry.registerTool(new ReadFileTool(config));
-    config.toolRegistry = registry;
+    useRealTools(config, ReadFileTool);
     home.write('short.txt', 'short\n');
     const names = ['short.txt', 'a.txt', 'b.txt'];
     for (const name of names.slice(1))
@@ -299,9 +308,7 @@ describe('answers to a question', () => {
     programs.add('code', { writesFile: 'mine' });
     vi.stubEnv('PATH', programs.path);
     const config = new Config({ interactive: true, targetDir: home.project });
-    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
-    registry.registerTool(new WriteFileTool(config));
-    config.toolRegistry = registry;
+    useRealTools(config, WriteFileTool);
     const { scheduler, findQuestion, waitForBatches } = startScheduler(config, {
       getPreferredEditor: () => 'vscode',
     });
@@ -347,10 +354,7 @@ describe('answers to a question', () => {
     const home = createTestHome();
     onTestFinished(home.remove);
     const config = new Config({ interactive: true, targetDir: home.project });
-    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
-    registry.registerTool(new WriteFileTool(config));
-    registry.registerTool(new EditTool(config));
-    config.toolRegistry = registry;
+    useRealTools(config, WriteFileTool, EditTool);
     const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
     const change = { file_path: 'a.txt', old_string: 'one', new_string: 'two' };
     const calls = [
@@ -389,11 +393,7 @@ describe('answers to a question', () => {
     const home = createTestHome();
     onTestFinished(home.remove);
     const config = new Config({ interactive: true, targetDir: home.project });
-    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
-    registry.registerTool(new ReadFileTool(config));
-    registry.registerTool(new EditTool(config));
-    registry.registerTool(new ShellTool(config));
-    config.toolRegistry = registry;
+    useRealTools(config, ReadFileTool, EditTool, ShellTool);
     home.write('a.txt', 'one\ntwo\n');
     const asked: unknown[] = [];
     const shown: unknown[] = [];
@@ -430,12 +430,7 @@ describe('answers to a question', () => {
     const home = createTestHome();
     onTestFinished(home.remove);
     const config = new Config({ interactive: true, targetDir: home.project });
-    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
-    registry.registerTool(new ReadFileTool(config));
-    registry.registerTool(new EditTool(config));
-    registry.registerTool(new WriteFileTool(config));
-    registry.registerTool(new ShellTool(config));
-    config.toolRegistry = registry;
+    useRealTools(config, ReadFileTool, EditTool, WriteFileTool, ShellTool);
     home.write('a.txt', 'one\ntwo\n');
     const asked = new Set<unknown>();
     const { scheduler, batches } = startScheduler(config, {
@@ -498,10 +493,7 @@ describe('answers to a question', () => {
       targetDir: home.project,
       permissionsAllow: ['Bash(true)'],
     });
-    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
-    registry.registerTool(new ShellTool(config));
-    registry.registerTool(new FallbackGrepTool(config));
-    config.toolRegistry = registry;
+    useRealTools(config, ShellTool, FallbackGrepTool);
     config.permissionManager = new PermissionManager(config);
     home.write('docs/id', 'nothing');
     const asked: unknown[] = [];
