@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { readEntryStatus } from '../utils/files/fileStatus.ts';
@@ -10,8 +11,7 @@ import { findGitRoot } from './gitFolders.ts';
  */
 export function findInnerClone(folder: string, below: string): string | undefined {
   const own = findGitRoot(folder);
-  // Some keep their whole home folder in a repository.
-  if (own === undefined || [homedir(), getRealPath(homedir())].includes(own)) return undefined;
+  if (own === undefined || isOfHome(own)) return undefined;
   let clone: string | undefined;
   for (
     let root = findGitRoot(below);
@@ -21,6 +21,44 @@ export function findInnerClone(folder: string, below: string): string | undefine
     if (isClone(root)) clone = root;
   }
   return clone;
+}
+
+/**
+ * The repositories that were cloned into the one of a folder and lie in it, however deep. Installed packages are many,
+ * and looked after by others.
+ */
+export function listInnerClones(folder: string): string[] {
+  const own = findGitRoot(folder);
+  if (own === undefined || isOfHome(own)) return [];
+  const clones: string[] = [];
+  const folders = [folder];
+  for (const each of folders) {
+    for (const name of listFolders(each)) {
+      const path = join(each, name);
+      if (isClone(path)) clones.push(path);
+      else if (folders.length < MAX_FOLDERS) folders.push(path);
+    }
+  }
+  return clones;
+}
+
+/** What lies near the top comes first. More would take longer than a glance. */
+const MAX_FOLDERS = 3_000;
+const LEFT_OUT: ReadonlySet<string> = new Set(['.git', '.tarn', '__pycache__', 'node_modules']);
+
+function listFolders(folder: string): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter(entry => entry.isDirectory() && !LEFT_OUT.has(entry.name))
+      .map(({ name }) => name);
+  } catch {
+    return [];
+  }
+}
+
+/** Some keep their whole home folder in a repository. */
+function isOfHome(root: string): boolean {
+  return [homedir(), getRealPath(homedir())].includes(root);
 }
 
 /** The `.git` of a submodule or a worktree is a file. */

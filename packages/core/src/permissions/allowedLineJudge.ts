@@ -21,6 +21,8 @@ import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { findBroughtFiles } from './broughtFiles.ts';
+import { findRunClone } from './clonedTests.ts';
+import { createOptionJudge } from './computedOptions.ts';
 import { putsWorkAway } from './copiedFiles.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
 import {
@@ -36,7 +38,8 @@ import {
   mayRunFoundCode,
 } from './foreignTrees.ts';
 import { listAddedFiles } from './gitReadings.ts';
-import { handsOnClosedFile } from './handedOnFiles.ts';
+import { handsOnClosedFile, sendsFiles, sendsKeyFile } from './handedOnFiles.ts';
+import { feedsHiddenProgram, startsHiddenProgram } from './hiddenPrograms.ts';
 import { isKeptAnswer, isMadeText, writesText } from './keptAnswers.ts';
 import { handsOnKeyFiles, holdsUsedKey, isNamedLikeKeys, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { describeLinkedWrites } from './linkWarnings.ts';
@@ -154,6 +157,7 @@ export class AllowedLineJudge {
         : lineOnlyReads(`cd - && ${fullText}`, cwd);
     };
 
+    const mayComputeOption = createOptionJudge(line, cwd);
     const allowed: ShellCommand[] = [];
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
@@ -177,14 +181,16 @@ export class AllowedLineJudge {
           index === 0 ? isElsewhere : leadsElsewhere,
         ),
       );
-      const meant = (found.find(them => them.length > 0) ?? []).filter(
+      const matching = found.find(them => them.length > 0) ?? [];
+      const runsClone = matching.some(isKeptAnswer) && this.runsClone(forms, places);
+      const meant = matching.filter(
         rule =>
           (staysAtHome || coversForeignTrees(rule)) &&
           (!runsOthers ||
             allowsAnyCode(rule) ||
             findNamedPlaces(rule.specifier ?? '', cwd).some(isOfOthers)) &&
           // A clone of a stranger's project has other tests than the user's own.
-          (!isRefused || !isKeptAnswer(rule) || !mayRunFoundCode(command.text)),
+          (!isKeptAnswer(rule) || !(runsClone || (isRefused && mayRunFoundCode(command.text)))),
       );
       const isMade = writesText(owner, meant, command.fullText, isMoving ? places : [cwd]);
       const covering = isMade ? [] : meant;
@@ -194,6 +200,15 @@ export class AllowedLineJudge {
         isInside && findNamedPlaces(specifier, cwd).length > 0;
       const isMeant = isHere || covering.some(rule => allowsAnyCommand(rule) || namesPlace(rule));
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
+      const startsAny = (rule: PermissionRule) =>
+        allowsAnyCommand(rule) || startsHiddenProgram(rule.specifier ?? '');
+      const mayStartOthers =
+        isAllowed &&
+        !covering.some(startsAny) &&
+        (mayComputeOption(command.text) ||
+          (command.isFed && feedsHiddenProgram(command.text, line))) &&
+        !(await onlyReads(command));
+      if (mayStartOthers) return 'ask';
       coversOtherPlaces &&=
         !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       if (isAllowed) used.push(...covering);
@@ -215,6 +230,14 @@ export class AllowedLineJudge {
     const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
     const handsOn = () => givesKeyOn(line) || (isGivenText && handsOnKeyFiles(line, cwd));
     if (isKeptCall && handsOn()) return 'ask';
+    const isSent = allowed.some(
+      ({ text, isFed }) =>
+        sendsFiles(text) && (isFed || (TAKES_TEXTS.test(line) && /[$`<]/.test(text))),
+    );
+    const isGivenAway = () =>
+      sendsKeyFile(line, cwd, path => this.isNamed(path, used)) ||
+      (isSent && handsOnKeyFiles(line, cwd));
+    if (!used.some(allowsAnyCommand) && isGivenAway()) return 'ask';
     const isClosedToModel = (path: string) => this.mayNotRead(path) && !this.isNamed(path, used);
     if (this.access.restrictsReading && handsOnClosedFile(line, cwd, isClosedToModel)) return 'ask';
     if (!coversOtherPlaces) {
@@ -299,6 +322,13 @@ export class AllowedLineJudge {
     return false;
   }
 
+  private runsClone(forms: readonly ShellCommand[], folders: readonly string[]): boolean {
+    const { readFolderTrust } = this.access.config;
+    return folders.some(folder =>
+      forms.some(({ text }) => findRunClone(text, folder, readFolderTrust) !== undefined),
+    );
+  }
+
   /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
   private async worksElsewhere(
     line: string,
@@ -343,9 +373,11 @@ export class AllowedLineJudge {
     return false;
   }
 
-  /** `Bash(gh secret set -f .env)` was given for this very file. */
+  /** `Bash(gh secret set -f .env)` was given for this very file, and `Bash(gh *)` for none. */
   private isNamed(path: string, rules: readonly PermissionRule[]): boolean {
-    const words = rules.flatMap(({ specifier = '' }) => specifier.split(/\s+/));
+    const words = rules
+      .flatMap(({ specifier = '' }) => specifier.split(/\s+/))
+      .filter(word => !/^\*+$/.test(word));
     return namesClosedFile(it => it === path, words, this.access.cwd);
   }
 

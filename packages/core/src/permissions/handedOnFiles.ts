@@ -1,6 +1,11 @@
-import { countRunnerWords, leaveOutTime } from '../shell/commands/commandSplitting.ts';
+import {
+  countRunnerWords,
+  getCommandRoot,
+  leaveOutTime,
+} from '../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
+import { isNamedLikeKeys } from './keyFiles.ts';
 import { namesClosedFile } from './openPlaces.ts';
 
 /**
@@ -12,16 +17,43 @@ export function handsOnClosedFile(
   line: string,
   cwd: string,
   isClosed: (path: string) => boolean,
+  listFiles = listPossibleFiles,
 ): boolean {
   for (const { words, place } of readLineSteps(line, { folders: [cwd], isUnknown: false })) {
     const started = leaveOutTime(words);
     const first = countRunnerWords(started);
     const program = normalizeExecutableName(started[first] ?? '');
-    const files = listPossibleFiles(program, started.slice(first + 1));
+    const files = listFiles(program, started.slice(first + 1));
     if (place.folders.some(folder => namesClosedFile(isClosed, files, folder))) return true;
   }
   return false;
 }
+
+/**
+ * Whether a line names a file with keys for a program that sends it to any other computer. Who allowed `curl *` did not
+ * give away his `.env`. Keys by which it signs in itself stay here.
+ */
+export function sendsKeyFile(
+  line: string,
+  cwd: string,
+  isNamed: (path: string) => boolean,
+): boolean {
+  const isClosed = (path: string) => isNamedLikeKeys(path) && !isNamed(path);
+  return handsOnClosedFile(line, cwd, isClosed, (program, args) =>
+    SENDING.test(program)
+      ? splitWords(args.filter((_, index) => !SIGNING_OPTION.test(args[index - 1] ?? '')))
+      : [],
+  );
+}
+
+export function sendsFiles(command: string): boolean {
+  return SENDING.test(normalizeExecutableName(getCommandRoot(command) ?? ''));
+}
+
+const SENDING =
+  /^(?:aws|az|curl|ftp|gcloud|gh|glab|gsutil|https?|mail|nc|ncat|netcat|rclone|rsync|s3cmd|scp|sftp|wget|xh)$/;
+const SIGNING_OPTION =
+  /^(?:-[a-zA-Z]*[iE]|--(?:cacert|cert|certificate|key|netrc-file|private-key))$/;
 
 function listPossibleFiles(program: string, args: readonly string[]): string[] {
   if (program === 'git') {
@@ -32,8 +64,14 @@ function listPossibleFiles(program: string, args: readonly string[]): string[] {
   }
   const readsScripts = READS_SCRIPTS.test(program);
   if (!readsScripts && !HANDS_ON.test(program)) return [];
-  return args
-    .filter((word, index) => !ENV_FILE.test(word) && !ENV_FILE.test(args[index - 1] ?? ''))
+  return splitWords(
+    args.filter((word, index) => !ENV_FILE.test(word) && !ENV_FILE.test(args[index - 1] ?? '')),
+    readsScripts,
+  );
+}
+
+function splitWords(words: readonly string[], readsScripts = false): string[] {
+  return words
     .flatMap(word => {
       // The message of a comment may speak of any file.
       if (/\s/.test(word) && !readsScripts) return word;

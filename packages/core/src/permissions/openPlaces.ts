@@ -120,6 +120,7 @@ function readPossiblePaths(word: string): string[] {
     word.replace(/^[^=]*=@?/, ''),
     ...[...letters].slice(2).map((_, index) => word.slice(index + 2)),
     ...(letters ? [word.slice(letters.length)] : []),
+    ...[...word.matchAll(PATH_IN_WORD)].map(([path]) => path),
   ];
   return [...new Set(values)].flatMap(value => {
     const plain = value.replace(/(?:::|:\d|\/\.{3}$).*$/s, '');
@@ -132,6 +133,9 @@ function readPossiblePaths(word: string): string[] {
 }
 
 const MOST_FOLDERS = 10;
+
+/** As in `-v ~/notes:/in`, `type=bind,src=/home,dst=/in`, `x@/home/a` and `file:///home/a`. What follows a colon lies in the container. */
+const PATH_IN_WORD = /(?<=^|^-\w{1,8}|[=@,<]|^file:(?:\/\/)?)(?:~|\.{0,2}\/|\.\.)[^\s=@,:;]*/g;
 
 /** The line itself may fill it, as `git commit` does with its message. A text about `.git` is none of these files. */
 function isKeptByGit(path: string): boolean {

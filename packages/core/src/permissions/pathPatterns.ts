@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
-import { isAbsolute, posix } from 'node:path';
+import { dirname, isAbsolute, join, posix } from 'node:path';
+import { findMainCheckout } from '../git/gitFolders.ts';
 import { findCopiedFile } from '../git/worktrees/worktreeNames.ts';
 import { readExactStatus } from '../utils/files/fileStatus.ts';
 import type { GlobMatcher } from '../utils/globs/globMatcher.ts';
@@ -67,7 +68,49 @@ function identify(path: string): string | undefined {
 
 /** A worktree has the same secrets as the project: what a rule restricts there is restricted here, too. */
 function withCopiedFiles(paths: readonly string[]): string[] {
-  return [...new Set(paths.flatMap(path => [path, findCopiedFile(path) ?? path]))];
+  return [...new Set(paths.flatMap(path => [path, findOriginal(path) ?? path]))];
+}
+
+function findOriginal(path: string): string | undefined {
+  const named = findCopiedFile(path);
+  if (named !== undefined || !isAbsolute(path) || path.length > MAX_PATH) return named;
+  // The user may have worktrees anywhere.
+  const checkout = findCheckoutOnce(path);
+  return checkout && `${checkout.main}${path.slice(checkout.root.length)}`;
+}
+
+/** No system opens a longer one. */
+const MAX_PATH = 32_767;
+
+interface CopiedCheckout {
+  root: string;
+  main: string;
+}
+
+/** The worktree in which a path lies. Nothing for the repository itself. */
+function findCheckoutOnce(folder: string): CopiedCheckout | undefined {
+  if (checkouts.size === 0) queueMicrotask(() => checkouts.clear());
+  if (checkouts.has(folder)) return checkouts.get(folder);
+  const above = dirname(folder);
+  const found = existsSync(join(folder, '.git'))
+    ? readCheckout(folder)
+    : above === folder
+      ? undefined
+      : findCheckoutOnce(above);
+  checkouts.set(folder, found);
+  return found;
+}
+
+const checkouts = new Map<string, CopiedCheckout | undefined>();
+
+function readCheckout(root: string): CopiedCheckout | undefined {
+  try {
+    const main = findMainCheckout(root);
+    return main === undefined || main === root ? undefined : { root, main: toSlashes(main) };
+  } catch {
+    // It names what git can't read either.
+    return undefined;
+  }
 }
 
 /** Takes paths without links, of files that need not be there. Nothing stands for any file. */

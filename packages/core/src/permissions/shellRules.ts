@@ -8,7 +8,7 @@ import {
   matchesWholeCommand,
   stripLeadingVariableAssignments,
 } from './commandPatterns.ts';
-import { startsHiddenProgram } from './hiddenPrograms.ts';
+import { deletesFoundFiles, startsHiddenProgram } from './hiddenPrograms.ts';
 import { coversEveryCall } from './ruleMatchers.ts';
 import { EDIT_TOOLS, type PermissionRule } from './ruleParser.ts';
 import type { ShellCommand } from './shellLine.ts';
@@ -75,8 +75,10 @@ export function findAllowingRules(
       : (!needsLine || specifier.includes('*')) &&
           [command, text].some(form => matchesWholeCommand(specifier, form));
   });
-  if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
-  return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
+  if (covering.length === 0) return covering;
+  // Who allowed `find *` wanted to search.
+  const isBeyond = [startsHiddenProgram, deletesFoundFiles].filter(it => it(text));
+  return covering.filter(({ specifier = '' }) => isBeyond.every(it => it(specifier)));
 }
 
 /** `Bash` alone, from the user himself. Of a skill it is a rule like its others, with all that they leave closed. */

@@ -76,7 +76,8 @@ async function allowAlways(command: string, folder?: string) {
 
 function judgeWith(permissionsAllow: string[], folder = '.') {
   const { project } = home;
-  const manager = new PermissionManager(new Config({ targetDir: project, permissionsAllow }));
+  const parameters = { targetDir: project, permissionsAllow, readFolderTrust: () => true };
+  const manager = new PermissionManager(new Config(parameters));
   const cwd = join(project, folder);
   return async (command: string) =>
     (await manager.evaluate({ toolName: 'run_shell_command', command, cwd })) === 'allow';
@@ -800,6 +801,7 @@ test('a file that the rules close is closed to a linter, too', async () => {
     targetDir: home.project,
     permissionsAllow: ['Bash(shellcheck …)', 'Bash(git commit …)', 'Bash(prettier …)'],
     permissionsDeny: ['Read(key.sh)', 'Read(/out/**)'],
+    readFolderTrust: () => true,
   });
   const manager = new PermissionManager(config);
   const judge = (command: string) =>
@@ -844,11 +846,51 @@ test('an answer for the very line does not reach what others have put into the p
   expect(await judge('cloned')).not.toBe('allow');
 });
 
+test.each([
+  ['pytest -q', false],
+  ['timeout 60 pytest -k tests', false],
+  ['pytest tests', true],
+  ['pytest tests/a.py::test_a', true],
+  ['npx vitest run tests', false],
+  ['npm test', false],
+  ['go test ./...', false],
+  ['go test ./src/...', true],
+  ['cargo test', true],
+  ['ruff check .', true],
+])(
+  'who has not trusted a cloned repository is asked before its tests run: %s',
+  async (command, isAllowed) => {
+    const permissionsAllow = [
+      'pytest',
+      'npx vitest',
+      'npm test',
+      'go test',
+      'cargo test',
+      'ruff check',
+    ].map(it => `Bash(${it} …)`);
+    const judge = (trusted: string[]) => {
+      const readFolderTrust = (folder: string) => trusted.includes(folder) || undefined;
+      const config = new Config({ targetDir: home.project, permissionsAllow, readFolderTrust });
+      return new PermissionManager(config).evaluate({
+        toolName: 'run_shell_command',
+        command,
+        cwd: home.project,
+      });
+    };
+    const clone = join(home.project, 'cloned');
+    expect(await judge([home.project])).toBe(isAllowed ? 'allow' : 'default');
+    expect(await judge([home.project, clone])).toBe('allow');
+    const { warnings = [] } = await ask(command);
+    expect(warnings.some(it => it.includes('cloned'))).toBe(!isAllowed);
+  },
+);
+
 test('tests of a folder without trust need an answer of their own', async () => {
   const permissionsAllow = ['Bash(pytest …)', 'Bash(git commit …)'];
   const judgeAll = (isTrusted: boolean | undefined) => {
+    const readFolderTrust = (folder: string) => (folder === home.project ? isTrusted : true);
     const manager = new PermissionManager(
-      new Config({ targetDir: home.project, permissionsAllow, readFolderTrust: () => isTrusted }),
+      new Config({ targetDir: home.project, permissionsAllow, readFolderTrust }),
     );
     return Promise.all(
       ['pytest -q', 'git commit -m x'].map(command =>

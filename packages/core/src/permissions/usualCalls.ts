@@ -9,6 +9,7 @@ import { stripQuoting } from '../shell/commands/shellTokens.ts';
 import { readLineVariables, readShellWord, type ShellWord } from '../shell/commands/shellWord.ts';
 import { matchOption, readOperands } from '../shell/commands/simpleCommandSafety.ts';
 import { isFreeAssignment } from '../shell/commands/steeringVariables.ts';
+import { resolvePath } from '../shell/lines/lineWords.ts';
 import { mayRunFoundCode } from './foreignTrees.ts';
 import { countCheckerRunner, matchProgram } from './programSpellings.ts';
 import { USUAL_MARK } from './ruleParser.ts';
@@ -63,6 +64,24 @@ const IN_TEMPORARY_FOLDER = /(?:^|[^\w.~])\/(?:tmp|var\/(?:folders|tmp))\//;
 /** Whatever their options are, these do no more than the name says, and put no text anywhere. */
 export function isPlainRule(rule: string): boolean {
   return /^(?:mkdir|rmdir|touch) \*$/.test(rule);
+}
+
+/** The places in which a test runner or a linter runs all code that it finds. */
+export function findSearchedPlaces(
+  command: string,
+  directory: string,
+): { places: readonly string[]; endsAt?: string } | undefined {
+  const call = readCall(command, directory);
+  if (!call?.usual.runsFound) return undefined;
+  const { usual, args } = call;
+  const operands = usual.runsFound === 'named' ? (readOperands(usual, args) ?? []) : [];
+  // `a/test_b.py::test_c` and `./a/...` stand for what is there.
+  const named = operands.map(({ value }) => value.replace(/::.*$|\/?\.\.\.$/s, ''));
+  const areKnown = named.length > 0 && named.every(it => !/[\0*?[{]/.test(it));
+  return {
+    places: areKnown ? named.map(it => resolvePath(it, directory)) : [directory],
+    ...(usual.endsAt && { endsAt: usual.endsAt }),
+  };
 }
 
 interface Call {

@@ -31,6 +31,13 @@ export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'all
   obeysInput?: true;
   /** It may also read a text from the line, as `git commit -F -` does. */
   readsTexts?: true;
+  /**
+   * It runs code that it finds in all folders: of the whole project, or where words name files and folders, of these
+   * alone.
+   */
+  runsFound?: 'all' | 'named';
+  /** With such a file in it, a folder is a project of its own, which it leaves out. */
+  endsAt?: string;
   /** Behind `--` stand the words of another program. Without this they may hold no option. */
   behind?: UsualCalls;
 }
@@ -46,6 +53,7 @@ const TEXT_OPERAND = `(?:[^:]*${TEXT_ENDING}(?:\\/|:.*)?|[^:]*[*?}\0][^/.:]*)$`;
 const NO_TEXT = new RegExp(`^(?!@[\\w./]|${TEXT_OPERAND})`, 'is');
 
 const PYTEST: UsualCalls = {
+  runsFound: 'named',
   operands: NO_TEXT,
   short: 'vqxslhk:m:n:p:r:W:',
   long:
@@ -83,6 +91,7 @@ const TEST_OPTIONS =
   'testPathIgnorePatterns= testTimeout= timeout= typecheck? verbose watch? watchAll? workers=';
 /** For `vitest` and `jest`: no option of the one means harm to the other. */
 const JS_TESTS: UsualCalls = {
+  runsFound: 'all',
   short: 'bit:w:',
   long: `${TEST_OPTIONS} config= environment= env= findRelatedTests collectCoverage collectCoverageFrom= coverageReporters=`,
   words:
@@ -96,12 +105,14 @@ const TEST_FILE = new RegExp(
   `^(?!${TEXT_OPERAND})(?:(?!.*\\.(?:[cm]?[jt]sx?|php|rb)(?::\\d+)?$)|(?:.*[/._-])?(?:tests?|specs?|e2e)(?:[/._-]|$)|.*(?:Test|Spec)\\.\\w+$)`,
 );
 const MOCHA: UsualCalls = {
+  runsFound: 'named',
   short: 'bcg:f:it:R:w',
   long: 'bail check-leaks color exit extension= fgrep= forbid-only full-trace grep= invert jobs= no-color parallel recursive reporter= retries= slow= sort spec= timeout= watch',
   unusual: / (?:--reporter[ =]|-R ?)(?![\w@./-]*(?: |$))/,
   operands: TEST_FILE,
 };
 const NODE_TEST: UsualCalls = {
+  runsFound: 'named',
   long: 'experimental-test-coverage test-concurrency= test-name-pattern= test-only test-timeout= watch',
   // Another reporter may be any module.
   words: /^--test-reporter=(?:dot|junit|lcov|spec|tap)$/,
@@ -110,6 +121,7 @@ const NODE_TEST: UsualCalls = {
   unusual: / - /,
 };
 const PLAYWRIGHT: UsualCalls = {
+  runsFound: 'all',
   short: 'g:j:x',
   long: 'config= forbid-only fully-parallel global-timeout= grep= grep-invert= headed last-failed list max-failures= no-deps pass-with-no-tests project= quiet repeat-each= reporter= retries= shard= timeout= trace= workers=',
   more: '-u --update-snapshots',
@@ -136,6 +148,8 @@ const TSC: UsualCalls = {
 };
 
 const ESLINT: UsualCalls = {
+  // Folders may have settings of their own, and these are code.
+  runsFound: 'named',
   short: 'c:f:',
   long:
     'cache cache-strategy= color config= debug env= ext= format= ignore-pattern= max-warnings= ' +
@@ -175,6 +189,8 @@ const CARGO_TEST: UsualCalls = {
 /** Also behind two dashes. A value may stand in the next word. */
 const GO_BUILD_WORDS = 'a|n|v|x|p|race|trimpath|tags|mod(?==(?:readonly|vendor)$)';
 const GO_TEST: UsualCalls = {
+  runsFound: 'named',
+  endsAt: 'go.mod',
   words: new RegExp(
     `^--?(?:${GO_BUILD_WORDS}|bench|benchmem|benchtime|count|cover|covermode|coverpkg|cpu|failfast|fullpath|json|list|parallel|run|short|shuffle|skip|timeout|vet)(?:=.*)?$|^--?coverprofile=(?:\\w[\\w.-]*\\.(?:out|cov)|cov[\\w.-]*\\.txt)$`,
     's',
@@ -201,6 +217,7 @@ const MAVEN_TEST: UsualCalls = {
   operands: NO_OPERANDS,
 };
 const DJANGO_TEST: UsualCalls = {
+  runsFound: 'all',
   short: 'k:v:',
   long: 'exclude-tag= failfast keepdb no-input noinput parallel? tag= verbosity=',
   operands: /^\w[\w.]*$/,
@@ -241,7 +258,7 @@ const KUBECTL_GET: UsualCalls = {
   unusual: new RegExp(`${SECRETS.source}| (?:-\\w*o|--output)(?![ =]?(?:wide|name) )`, 'i'),
 };
 
-const ONLY_OPERANDS: UsualCalls = {};
+const LINT_SCRIPT: UsualCalls = { runsFound: 'all' };
 
 /**
  * Neither an address nor `from:to`, and no change that a stranger proposes: that has such a name, or only that of its
@@ -259,6 +276,7 @@ const MAKE: UsualCalls = {
 };
 const MAKE_TEST: UsualCalls = {
   ...MAKE,
+  runsFound: 'all',
   operands: new RegExp(
     `${MAKE.operands!.source}|^(?:FILTER|PATTERN|SUITE|T|TESTS?)=\\w[\\w.,:+-]*(?:/\\w[\\w.,:+-]*)*$`,
   ),
@@ -272,6 +290,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
   Object.entries<UsualCalls>({
     // Tests.
     ava: {
+      runsFound: 'named',
       operands: TEST_FILE,
       short: 'm:svT:wc:',
       long: 'concurrency= fail-fast match= serial timeout= verbose watch',
@@ -287,6 +306,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       unusual: / (?:-\w*b|--browser)(?![ =]?\w+ )/,
     },
     'bun test': {
+      runsFound: 'all',
       short: 't:',
       long: 'bail? coverage only test-name-pattern= timeout= todo watch',
     },
@@ -312,6 +332,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
         / (?:-\w*f|--format)(?![ =]?(?:d|documentation|f|failures|h|html|j|json|p|progress) )/,
     },
     tox: {
+      runsFound: 'all',
       short: 'e:pqv',
       long: 'parallel?',
       // Another environment is another task, such as `release`.
@@ -319,6 +340,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
         / -\w*e(?! ?(?:(?:py\d[\w.-]*|cov\w*|flake8|lint|mypy|tests?|docs?|typing|unit),?)+ )/,
     },
     unittest: {
+      runsFound: 'all',
       short: 'bcfk:qv',
       long: 'buffer failfast locals quiet verbose',
       // The second word says which files are tests.
@@ -367,6 +389,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     },
     mypy: MYPY,
     prettier: {
+      runsFound: 'named',
       short: 'cl',
       long: 'check config= ignore-path= ignore-unknown list-different log-level= loglevel= no-color no-config no-error-on-unmatched-pattern parser= print-width= single-quote tab-width=',
       more: '-w --write',
@@ -385,6 +408,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       long: 'level= outputjson project= pythonversion= stats verbose warnings',
     },
     rubocop: {
+      runsFound: 'named',
       short: 'f:lx',
       long: 'color format= lint no-color only= parallel',
       more: '-a -A --autocorrect --autocorrect-all',
@@ -407,6 +431,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     shellcheck: { short: 'axe:f:i:o:s:S:', long: 'exclude= format= severity= shell=' },
     shfmt: { short: 'dlsi:', long: 'diff list simplify', more: '-w --write' },
     stylelint: {
+      runsFound: 'named',
       short: 'f:q',
       long: 'config= formatter= quiet max-warnings=',
       more: '--fix',
@@ -603,7 +628,7 @@ const SCRIPT_RUNNER =
 /** In the order in which they are tried. */
 const USUAL_SCRIPTS: ReadonlyArray<readonly [RegExp, UsualCalls]> = [
   [new RegExp(`${SCRIPT_RUNNER} (?:t|test|tests|unit)(?::[\\w:-]+)?$`), TEST_SCRIPT],
-  [new RegExp(`${SCRIPT_RUNNER} (?:lint|typecheck|type-check)(?::[\\w:-]+)?$`), ONLY_OPERANDS],
+  [new RegExp(`${SCRIPT_RUNNER} (?:lint|typecheck|type-check)(?::[\\w:-]+)?$`), LINT_SCRIPT],
   [
     /^(?:tsx|node(?: --import[ =]tsx| --experimental-strip-types| --no-warnings)*) --test$/,
     NODE_TEST,

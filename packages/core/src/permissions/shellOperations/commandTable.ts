@@ -259,7 +259,7 @@ const curl: CommandHandler = (args, place) => {
   return [
     ...fileOperations('read_file', [...(upload ? [upload] : []), ...sent, ...local], place),
     ...outputOperations(output, target),
-    ...fileOperations('write_file', keepsName ? addresses.map(getLastName) : [], target),
+    ...(keepsName ? addresses.flatMap(it => outputOperations(getLastName(it), target)) : []),
     ...writeNamed(CURL_RECORDS, CURL_FLAGS)(args, place),
     ...fetchOperations(addresses),
   ];
@@ -308,7 +308,11 @@ function writeNamed(
     const files = options.flatMap(
       ([short, long]) => getFlagValue(args, short, long, withValue) ?? [],
     );
-    return fileOperations('write_file', files, place);
+    // The next call goes on with these.
+    const isKept = (file: string) => /cookie|etag|headers|hsts|jar/i.test(file);
+    return files.flatMap(file =>
+      isKept(file) ? fileOperations('write_file', [file], place) : outputOperations(file, place),
+    );
   };
 }
 
@@ -504,8 +508,25 @@ const gh: CommandHandler = (args, place) => {
 };
 
 const copyFromContainer = transfer('read_file', '', { hasRemotes: true });
-const docker: CommandHandler = ([first, ...args], place) =>
-  first === 'cp' ? copyFromContainer(args, place) : [];
+const exportImage = writeNamed([['-o', '--output']], flags('-o --output'));
+const docker: CommandHandler = ([first = '', ...args], place) => {
+  if (/^(?:export|save)$/.test(first)) return exportImage(args, place);
+  return first === 'cp' ? copyFromContainer(args, place).map(markOutput) : [];
+};
+
+function markOutput(operation: ShellVirtualOp): ShellVirtualOp {
+  return operation.virtualTool === 'write_file' ? { ...operation, isOutput: true } : operation;
+}
+
+const queryDatabase = writeNamed(
+  [
+    ['-o', '--output'],
+    ['-L', '--log-file'],
+  ],
+  flags(
+    '-c -d -f -h -L -o -p -P -U -v --command --dbname --file --host --log-file --output --port',
+  ),
+);
 
 const moveFiles = alsoReads(deep(transfer('edit', '-S --suffix'), /^/), '-S --suffix');
 
@@ -936,6 +957,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   gofmt: deep(each('read_file'), /^/, true),
   go: quotesProject(/^list$/, ['*.go', 'go.mod', 'modules.txt']),
   docker,
+  psql: queryDatabase,
   gh,
   npm,
   nm: each('read_file', '-t -f --format --radix'),

@@ -126,7 +126,8 @@ export function getFlagValue(
     if (word === '--') return undefined;
     // Most programs take the beginning of a long option for the whole: `tar --dir=/`.
     const [, name = '', value] = /^(--[\w-]{3,})(?:=(.*))?$/s.exec(word) ?? [];
-    if (name && longName.startsWith(name)) return value ?? args[index + 1];
+    const isShortened = longName.startsWith(name) && !flagsWithValue.has(name);
+    if (name && (name === longName || isShortened)) return value ?? args[index + 1];
     if (!word.startsWith('-') || word.startsWith('--')) continue;
     const letters = word.slice(1);
     const position = [...letters].findIndex(it => flagsWithValue.has(`-${it}`));

@@ -1,6 +1,7 @@
 import { holdsHomeFolder } from '../../files/hiddenHomeFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { findBroughtFiles } from '../../permissions/broughtFiles.ts';
+import { findRunClone } from '../../permissions/clonedTests.ts';
 import {
   mayStartRepositoryPrograms,
   showsByForeignCode,
@@ -11,7 +12,7 @@ import { writeTeeAsRedirection } from '../../permissions/loggedOutput.ts';
 import { findReplacedIgnoredFiles } from '../../permissions/replacedIgnoredFiles.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
-import { dependsOnLine, writeWithFolder } from '../../permissions/shellRules.ts';
+import { dependsOnLine, readPlainForms, writeWithFolder } from '../../permissions/shellRules.ts';
 import { isPlainRule, suggestUsualRule } from '../../permissions/usualCalls.ts';
 import { extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
@@ -68,6 +69,10 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
   const reviewed =
     getCommandSegments(command).some(mayRunFoundCode) &&
     findReviewedTree(directory, asked.readFolderTrust);
+  const clone = (await readShellLine(command)).commands
+    .flatMap(readPlainForms)
+    .map(({ text }) => findRunClone(text, directory, asked.readFolderTrust))
+    .find(it => it !== undefined);
   const { steering, replaced: overwritten } = await findBroughtFiles(command, directory);
   const ignored = (await findReplacedIgnoredFiles(command, directory)) ?? [];
   const replaced = [...overwritten, ...ignored];
@@ -79,6 +84,7 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
     ...(hasSubstitution ? [SUBSTITUTION_WARNING] : []),
     ...(known.length > 0 ? [describeClosedReads(known)] : []),
     ...(reviewed ? [`${REVIEW_WARNING} ${tildeifyPath(reviewed)}`] : []),
+    ...(clone ? [`${CLONE_WARNING} ${tildeifyPath(clone)}`] : []),
   ];
   return {
     type: 'exec',
@@ -197,6 +203,8 @@ const REPOSITORY_WARNING =
 const STEERING_WARNING = 'This command brings files that the agent or other programs obey:';
 const REPLACING_WARNING = 'This command replaces files that are there already:';
 const REVIEW_WARNING = 'A change by others lies in this checkout, and tests or builds may run it:';
+const CLONE_WARNING =
+  'This also runs code of a repository that was cloned into this one, and that you have not trusted. To trust it, start tarn in it once:';
 const SUBSTITUTION_WARNING =
   'This command holds a substitution: the shell runs the commands inside of it first, and their output becomes a part of the line.';
 const log = createDebugLogger('SHELL');
