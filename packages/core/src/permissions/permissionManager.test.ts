@@ -74,8 +74,8 @@ test.each<[string, PermissionDecision]>([
 test.each<[string, PermissionDecision]>([
   ['git P origin main', 'ask'],
   ['git -C . all', 'ask'],
-  ['git around', 'allow'],
-  ['git s', 'allow'],
+  ['git around', 'default'],
+  ['git s', 'default'],
 ])('a rule that asks also finds what an alias stands for: %s', async (line, decision) => {
   const settings = join(folder, 'aliases');
   const aliases = ['p = push', 'all = !git add . && git p', 's = status', 'around = around'];
@@ -93,9 +93,9 @@ describe('with Bash(git *) allowed', () => {
     ['git log | head -3', 'allow'],
     ['git status && rm -rf x', 'ask'],
     ['git log $(git rev-parse HEAD)', 'allow'],
-    ['git log $(sh e)', 'ask'],
-    ['git log "`sh e`"', 'ask'],
-    ['git diff <(sh e)', 'ask'],
+    ['git log $(sh e)', 'default'],
+    ['git log "`sh e`"', 'default'],
+    ['git diff <(sh e)', 'default'],
     ['git commit -F - <<X\n$(sh e)\nX', 'ask'],
     ['git commit -F - <<X | sh\nX', 'ask'],
     ["git commit -m \"$(cat <<'X'\nIt isn't (easy; rm x\nX\n)\"", 'allow'],
@@ -108,7 +108,7 @@ describe('with Bash(git *) allowed', () => {
     // What the user has written is not the command's to replace.
     ['git log > src/main.ts', 'ask'],
     ['git log --format=%B >> src/main.ts', 'ask'],
-    ['git log --output=src/main.ts', 'ask'],
+    ['git log --output=src/main.ts', 'default'],
     ['git log > "src/$(echo main).ts"', 'ask'],
     ['git log > test.log', 'allow'],
     ['ls | git apply > out.txt', 'allow'],
@@ -117,7 +117,7 @@ describe('with Bash(git *) allowed', () => {
     // Nor does it approve filling what other programs run or obey.
     ['git log > ~/.bashrc', 'ask'],
     ['cd .git/hooks && git log --format=%B >> pre-commit', 'ask'],
-    ['git log --format=%B --output=.git/hooks/pre-commit', 'ask'],
+    ['git log --format=%B --output=.git/hooks/pre-commit', 'default'],
     ['git log > .mcp.jso?', 'ask'],
     ['f=.bashrc; git log > ~/$f', 'ask'],
     ['git log > ~/.config/git/config', 'ask'],
@@ -160,9 +160,9 @@ describe('with Bash(git *) allowed', () => {
     ['git log f\\\n# $(sh e)', 'default'],
     ['git log \\\n  --oneline', 'allow'],
     ["git log ${HOME:'a[$(sh e)]'}", 'default'],
-    ['for i in 1 2; do git log -$((i + 1)); done', 'allow'],
+    ['for i in 1 2; do git show "HEAD~$((i + 1))"; done', 'allow'],
     ["for i in 'a[$(sh e)]'; do git log $((i)); done", 'default'],
-    ['for ((i = 0; i < 3; i++)); do git log -$i; done', 'allow'],
+    ['for ((i = 0; i < 3; i++)); do git show "HEAD~$i"; done', 'allow'],
     // The tree has an error: no rule can allow the line.
     ['git log "', 'default'],
     ['make', 'default'],
@@ -176,6 +176,34 @@ describe('with Bash(git *) allowed', () => {
     ['git rebase -x ./e HEAD~1', 'default'],
     ['git diff --no-index a /root/x', 'default'],
     ['git commit -m "Add --exec and --upload-pack"', 'allow'],
+    // Whatever is not known of git, also where the line puts it together.
+    ['x=--upload-pack=./e; git fetch $x .', 'default'],
+    ['git fetch "$X"', 'default'],
+    ['git commit -m "$X" && git tag v1', 'allow'],
+    ['git commit -m "Use -s ./e and --force"', 'allow'],
+    ['git s', 'default'],
+    ['git commit -F "./$(echo k)"', 'default'],
+    ['git config -f "/$X" --list', 'default'],
+    ['git clone https://example.org/a "./$X"', 'default'],
+    ['git push -u origin HEAD:main', 'allow'],
+    ['git push origin +main', 'default'],
+    ['git push origin :main', 'default'],
+    ['git push https://example.org/a main', 'default'],
+    // There is a folder of that name, and it may be a repository with hooks.
+    ['git push src main', 'default'],
+    ['git push --force', 'default'],
+    ['git remote add a https://example.org/a', 'default'],
+    ['git clean -nd', 'allow'],
+    ['git clean -fd', 'default'],
+    ['git stash -u', 'allow'],
+    ['git stash -ua', 'default'],
+    ['git stash -q drop', 'default'],
+    ['git rebase --root', 'default'],
+    ['git bisect start', 'default'],
+    ['git update-ref -d refs/heads/main', 'default'],
+    ['git config pull.rebase true', 'allow'],
+    ['git config --global pull.rebase true', 'default'],
+    ['git -c core.pager=cat -c user.name=a commit -m b', 'allow'],
     // The section may hold `x = !sh e` or `hooksPath = src`.
     ['git config --rename-section a alias', 'default'],
     ['git config --ren a core', 'default'],
@@ -192,12 +220,12 @@ describe('with Bash(git *) allowed', () => {
     ['git fast-import < a', 'default'],
     ['git update-index --chmod=+x a', 'allow'],
     // Places that are named by an option or a word.
-    ['git --work-tree=.git/hooks checkout -- pre-commit', 'ask'],
-    ['git read-tree --prefix=.tarn/ -u HEAD:src', 'ask'],
+    ['git --work-tree=.git/hooks checkout -- pre-commit', 'default'],
+    ['git read-tree --prefix=.tarn/ -u HEAD:src', 'default'],
     ['git apply --directory=.tarn a.patch', 'ask'],
     ['git apply --directory=src a.patch', 'allow'],
-    ['git subtree add -P .tarn/skills x y', 'ask'],
-    ['git merge -X subtree=.tarn a', 'ask'],
+    ['git subtree add -P .tarn/skills x y', 'default'],
+    ['git merge -X subtree=.tarn a', 'default'],
     ['git merge -X theirs a', 'allow'],
     // A patch may stand in the line.
     ["git apply <<'X'\n--- /dev/null\n+++ b/.tarn/settings.json\n@@ -0,0 +1 @@\n+{}\nX", 'ask'],
@@ -211,12 +239,12 @@ describe('with Bash(git *) allowed', () => {
     ['git worktree move a .tarn/skills/a', 'ask'],
     ['git submodule add https://a.example/b .tarn/skills/b', 'ask'],
     ['git worktree add -b a src/a', 'allow'],
-    ['git bundle create /opt/a HEAD', 'ask'],
+    ['git bundle create /opt/a HEAD', 'default'],
     ['git init /opt/a', 'ask'],
-    ["git config -f ~/.profile a.eval '; sh e'", 'ask'],
-    ['git config --file=.tarn/a a.b c', 'ask'],
+    ["git config -f ~/.profile a.eval '; sh e'", 'default'],
+    ['git config --file=.tarn/a a.b c', 'default'],
     ['git config -f src/a.ini a.b', 'allow'],
-    ['git interpret-trailers --in-place ~/.profile', 'ask'],
+    ['git interpret-trailers --in-place ~/.profile', 'default'],
     ['git -c color.ui=never log', 'allow'],
     // In the repository of others, it may do anything.
     ['cd src && git add a', 'allow'],
@@ -299,9 +327,9 @@ describe('with Bash(git *) allowed', () => {
   });
 
   test.each([
-    ['submodule', 'modules/libs/a/hooks/post-checkout', 'ask'],
-    ['submodule', 'modules/libs/a/modules/b/hooks/post-checkout', 'ask'],
-    ['submodule', 'modules/libs/a/hooks/post-checkout.sample', 'allow'],
+    ['submodule update', 'modules/libs/a/hooks/post-checkout', 'ask'],
+    ['submodule update', 'modules/libs/a/modules/b/hooks/post-checkout', 'ask'],
+    ['submodule update', 'modules/libs/a/hooks/post-checkout.sample', 'allow'],
     ['rebase', 'rebase-merge/git-rebase-todo', 'ask'],
   ])(
     'git %s in a repository that nobody trusts, with %s: %s',
@@ -335,18 +363,19 @@ test.each<[string, PermissionDecision]>([
   ['git fetch >> ../notes', 'default'],
   ['git fetch &> "$X"', 'default'],
   ['git fetch; { git fetch; } > out.txt', 'ask'],
-  ['git fetch "$HOME/app"', 'allow'],
-  ['git fetch $APP_KEY', 'default'],
-  ['git fetch "${APP_KEY/a/b}"', 'default'],
-  ['name=APP_KEY; git fetch ${!name}', 'default'],
-  ['git fetch --stdin <<E\n$APP_KEY\nE', 'default'],
+  ['cargo check "$HOME/app"', 'allow'],
+  ['cargo check "$APP_KEY"', 'default'],
+  ['cargo check "${APP_KEY/a/b}"', 'default'],
+  ['name=APP_KEY; cargo check "${!name}"', 'default'],
+  ['cargo check <<E\n$APP_KEY\nE', 'default'],
 ])('what a skill allows itself fills no file and gets no key: %s', async (command, decision) => {
   const manager = createManager();
-  applySkillAllowedTools(manager, ['Bash(git *)'], { trustGated: false });
+  applySkillAllowedTools(manager, ['Bash(git *)', 'Bash(cargo *)'], { trustGated: false });
   const call = { toolName: 'run_shell_command', command, cwd: project };
   expect(await manager.evaluate(call)).toBe(decision);
   // The user himself may allow the same.
-  if (decision !== 'allow') manager.addPersistentRule('Bash(git *)', 'allow');
+  for (const rule of decision === 'allow' ? [] : ['Bash(git *)', 'Bash(cargo *)'])
+    manager.addPersistentRule(rule, 'allow');
   expect(await manager.evaluate(call)).toBe('allow');
 });
 
@@ -464,9 +493,9 @@ test.each<[Rules, string, PermissionDecision]>([
   // Nor was it allowed for what is there already outside of the project.
   [{ allow: ['Bash(git commit *)'] }, `git commit -m ${'a'.repeat(5_000)}`, 'allow'],
   [{ allow: ['Bash(git commit *)'] }, 'git commit -aF/root', 'ask'],
-  [{ allow: ['Bash(git commit *)'] }, 'f=/root; git commit --file=$f', 'ask'],
-  [{ allow: ['Bash(git commit *)'] }, 'd=~; git commit -F $d/key', 'ask'],
-  [{ allow: ['Bash(git commit *)'] }, 'git commit -F ~bob/key', 'ask'],
+  [{ allow: ['Bash(git commit *)'] }, 'f=/root; git commit --file=$f', 'default'],
+  [{ allow: ['Bash(git commit *)'] }, 'd=~; git commit -F $d/key', 'default'],
+  [{ allow: ['Bash(git commit *)'] }, 'git commit -F ~bob/key', 'default'],
   [{ allow: ['Bash(git commit *)'] }, 'git commit -F- < /root', 'ask'],
   [{ allow: ['Bash(gh pr create *)'] }, 'gh pr create -F /root', 'ask'],
   [{ allow: ['Bash(touch *)'] }, 'cd src && touch ../..', 'ask'],
@@ -693,8 +722,19 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt b.txt', 'allow'],
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt .tarn/settings.json', 'ask'],
   [{ allow: ['Bash(git *)'] }, 'git checkout other -- .env', 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'git checkout-index --prefix=.git/hooks/ pre-commit', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git checkout-index --prefix=.git/hooks/ pre-commit', 'default'],
   [{ allow: ['Bash(git *)'] }, 'git credential fill', 'default'],
+  // Who names the subcommand means more of it.
+  [{ allow: ['Bash(git push *)'] }, 'git push --force origin', 'allow'],
+  [{ allow: ['Bash(git push *)'] }, 'git push --exec=./e', 'default'],
+  [{ allow: ['Bash(git clean *)'] }, 'git clean -fd', 'allow'],
+  [{ allow: ['Bash(git clean *)'] }, 'git clean -fdx', 'default'],
+  [{ allow: ['Bash(git clean -fdx)'] }, 'git clean -fdx', 'allow'],
+  [{ allow: ['Bash(git lfs *)'] }, 'git lfs pull', 'allow'],
+  [{ allow: ['Bash(git bisect *)'] }, 'git bisect run ./e', 'default'],
+  [{ allow: ['Bash(git bisect run *)'] }, 'git bisect run ./e', 'allow'],
+  [{ allow: ['Bash(git*)'] }, 'git push --force', 'default'],
+  [{ allow: ['Bash(* push *)'] }, 'git push --force', 'default'],
   [{ allow: ['Bash(git *)'] }, 'git -c tar.x.command=./e archive --format=x HEAD', 'default'],
   [{ deny: ['Read(/secrets/**)'] }, 'git mv secrets/key a.txt', 'deny'],
   // Rules for files and hosts.

@@ -396,6 +396,7 @@ export class PermissionManager {
     return new AllowedLineJudge({
       config: this.config,
       owner,
+      isTrial: this.triedRules.length > 0,
       cwd,
       home: projectRoot,
       rules: this.rules.get('allow').filter(rule => coversTool(rule, context)),

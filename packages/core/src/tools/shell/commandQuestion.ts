@@ -1,6 +1,7 @@
 import { holdsHomeFolder } from '../../files/hiddenHomeFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { findBroughtFiles } from '../../permissions/broughtFiles.ts';
+import { findDiscardedChanges } from '../../permissions/discardedChanges.ts';
 import {
   mayStartRepositoryPrograms,
   showsByForeignCode,
@@ -70,7 +71,8 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
     findReviewedTree(directory, asked.readFolderTrust);
   const { steering, replaced: overwritten } = await findBroughtFiles(command, directory);
   const ignored = (await findReplacedIgnoredFiles(command, directory)) ?? [];
-  const replaced = [...overwritten, ...ignored];
+  const discarded = (await findDiscardedChanges(command, directory)) ?? [];
+  const replaced = [...new Set([...overwritten, ...ignored, ...discarded])];
   const warnings = [
     ...(steering.length > 0 ? [`${STEERING_WARNING} ${nameFiles(steering)}`] : []),
     ...(replaced.length > 0 ? [`${REPLACING_WARNING} ${nameFiles(replaced)}`] : []),
