@@ -2,11 +2,12 @@ import { countRunnerWords, leaveOutTime } from '../shell/commands/commandSplitti
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { namesClosedFile } from './openPlaces.ts';
+import { getCommandHandler } from './shellOperations/commandTable.ts';
 
 /**
  * Whether a line may send or show a file that the rules close, by a program that a rule allows. The tables of
- * `shellOperations` know what `cat secrets/key` reads; each of these programs has too many ways to name a file. What runs
- * the project's code, such as `npm` and `node`, could open any file, and `make build` names none.
+ * `shellOperations` know what `cat secrets/key` reads. Of any other program, a word that names such a file is enough. What
+ * runs the project's code, such as `npm` and `node`, could open it unnamed.
  */
 export function handsOnClosedFile(
   line: string,
@@ -30,8 +31,12 @@ function listPossibleFiles(program: string, args: readonly string[]): string[] {
       return GIT_TEXT.exec(word)?.[1] ?? [];
     });
   }
-  const readsScripts = READS_SCRIPTS.test(program);
-  if (!readsScripts && !HANDS_ON.test(program)) return [];
+  const readsScripts = READS_SCRIPTS.test(`${program} ${args[0]}`);
+  const isKnown =
+    getCommandHandler(program) !== undefined ||
+    KEEPS_TO_NAMES.test(program) ||
+    RUNS_CODE.test(program);
+  if (isKnown && !readsScripts && !HANDS_ON.test(program)) return [];
   return args
     .filter((word, index) => !ENV_FILE.test(word) && !ENV_FILE.test(args[index - 1] ?? ''))
     .flatMap(word => {
@@ -44,10 +49,19 @@ function listPossibleFiles(program: string, args: readonly string[]): string[] {
     .filter(word => /[./]/.test(word));
 }
 
-const HANDS_ON =
-  /^(?:age|ansible|aws|az|convert|curl|docker|firebase|fly|flyctl|gcloud|gh|glab|gsutil|helm|heroku|https?|kubectl|magick|mail|netlify|pandoc|podman|rclone|s3cmd|sftp|sops|supabase|vercel|wget|wrangler|xh)$/;
+/** These only tell how a file is called and whether it is there, and `ssh` names those of another computer. */
+const KEEPS_TO_NAMES =
+  /^(?:\[\[?|:|alias|basename|cd|command|declare|dirname|echo|exit|export|false|hash|local|popd|printf|pushd|read|readlink|readonly|realpath|return|set|shift|sleep|ssh|test|trap|true|type|typeset|unset|wait|which)$/;
 
-const READS_SCRIPTS = /^(?:duckdb|g?sed|[gmn]?awk|mariadb|mysql|psql|sqlite3)$/;
+const RUNS_CODE =
+  /^(?:\.|(?:ba|da|k|z)?sh|bun|cargo|deno|dotnet|g?make|go|java|node|npm|npx|perl|php|pnpm|python[\d.]*|ruby|source|ts-node|tsx|uvx?|yarn)$/;
+
+/** They read more than the table tells, or open files of their own kind. */
+const HANDS_ON =
+  /^(?:age|ansible|aws|az|convert|curl|docker|firebase|fly|flyctl|gcloud|gh|glab|gsutil|helm|heroku|https?|kubectl|magick|mail|netlify|pandoc|podman|rclone|s3cmd|sftp|sops|supabase|vercel|wget|wrangler|xh|zip)$/;
+
+const READS_SCRIPTS =
+  /^(?:duckdb|g?sed|[gmn]?awk|mariadb|mysql|(?:perl|ruby)(?= -\w*[enp])|psql|sqlite3) /;
 
 /** The program in a container gets it, as it does where it runs for real. */
 const ENV_FILE = /^--env-file(?:=|$)/;

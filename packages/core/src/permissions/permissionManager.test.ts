@@ -720,6 +720,10 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'aws --profile a s3 sync . s3://b', 'ask'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'aws s3 sync src s3://b', 'allow'],
   [{ allow: ['Bash(gh *)'], deny: ['Read(./secrets/**)'] }, 'gh gist create secrets/k', 'ask'],
+  [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show --in=secrets/k', 'ask'],
+  [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show src/main.ts', 'allow'],
+  [{ allow: ['Bash(perl *)'], deny: ['Read(./secrets/**)'] }, 'perl -pe1 secrets/k', 'ask'],
+  [{ allow: ['Bash(zip *)'], deny: ['Read(./secrets/**)'] }, 'zip - secrets/k', 'ask'],
   [
     { allow: ['Bash'], deny: ['Read(./src/**)'] },
     'make src; git tag src; node src/main.ts',
@@ -1051,6 +1055,33 @@ test.each([
   const context = { toolName: 'run_shell_command', command, cwd };
   expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
 });
+
+test.each<[string, PermissionDecision]>([
+  ['git add key && git diff --cached', 'ask'],
+  ['git add . && git status -v', 'ask'],
+  ['(git add -A); git diff --staged', 'ask'],
+  ['git stash -u && git stash show -u -p', 'ask'],
+  ['git add . && git commit -m x', 'allow'],
+  // Git leaves out what it is told to ignore, unless it has to take that in as well.
+  ['git add sub && git diff --cached -- sub', 'allow'],
+  ['git add -f sub && git diff --cached -- sub', 'ask'],
+])(
+  'a closed file that the line itself hands to git stays closed: %s',
+  async (command, decision) => {
+    const cwd = mkdtempSync(join(folder, 'stored'));
+    execFileSync('git', ['init', '-q'], { cwd });
+    mkdirSync(join(cwd, 'sub'));
+    writeFileSync(join(cwd, 'sub/.gitignore'), '.env');
+    for (const name of ['key', 'sub/.env', 'sub/a.ts']) writeFileSync(join(cwd, name), '1');
+    const config = new Config({
+      targetDir: cwd,
+      permissionsAllow: ['Bash(git *)', 'Bash(rm *)'],
+      permissionsDeny: ['Read(key)', 'Read(.env)'],
+    });
+    const call = { toolName: 'run_shell_command', command, cwd };
+    expect(await new PermissionManager(config).evaluate(call)).toBe(decision);
+  },
+);
 
 test('a rule also holds for a folder that a repository takes for its own', async () => {
   const cwd = join(folder, 'moved');

@@ -230,7 +230,12 @@ test.each<[string, string[], string[]]>([
   [
     'npx tsc --noEmit',
     ['npx tsc --noEmit -p .', 'npx tsc -p packages/core --noEmit --pretty false | head'],
-    ['npx tsc -p .', 'npx tsc --noEmit --outDir src'],
+    [
+      'npx tsc -p .',
+      'npx tsc --noEmit --outDir src',
+      'npx tsc --noEmit false',
+      'npx tsc --noEmit --strict --noemit false',
+    ],
   ],
   [
     'npm test -- a.test.ts',

@@ -609,7 +609,7 @@ function readGitObjects(
   place: Place,
   isElsewhere: boolean,
 ): ShellVirtualOp[] {
-  const { isUnchanged = false } = place;
+  const { isUnchanged = false, storedFiles } = place;
   const isReading =
     showsChangesBeside(subcommand, args) ||
     (SHOWING_GIT_COMMANDS.test(subcommand) &&
@@ -617,7 +617,7 @@ function readGitObjects(
       (/^(?:archive|grep)$/.test(subcommand) || showsChanges(subcommand, args)));
   return fileOperations('list_directory', isReading ? ['.'] : [], place).map(operation => ({
     ...operation,
-    gitReading: { subcommand, args, isUnchanged, isElsewhere },
+    gitReading: { subcommand, args, isUnchanged, isElsewhere, storedFiles },
   }));
 }
 
