@@ -11,6 +11,7 @@ import { findFilesInTheWay, listComingFiles, type UpdateKind } from './filesInTh
 import { findGitRoot } from './gitFolders.ts';
 import { runGit2 } from './gitRunner.ts';
 import { copyIndex } from './indexCopy.ts';
+import { stageAll } from './stageAll.ts';
 import { detectGitOperation } from './workingTreeStatus.ts';
 
 export interface GitPullOptions {
@@ -361,16 +362,20 @@ export interface GitCommitResult {
   subject: string;
 }
 
-/** With `all`, every change is staged before. A commit that fails leaves the index as it was. */
+/**
+ * With `all`, every change is staged before, but for repositories within: git would keep no file of them. A commit
+ * that fails leaves the index as it was.
+ */
 export async function gitCommit(
   directory: string,
   message: string,
   { all = false }: { all?: boolean } = {},
   env?: NodeJS.ProcessEnv,
 ): Promise<GitCommitResult> {
+  const root = findGitRoot(directory) ?? directory;
   const snapshot = all ? await snapshotIndex(directory, env) : undefined;
   try {
-    if (all) await runGit2(directory, ['add', '-A'], env);
+    if (all) await stageAll({ raw: words => runGit2(root, words, env) });
     await runGit2(directory, ['commit', '-m', message], env);
   } catch (error) {
     await snapshot

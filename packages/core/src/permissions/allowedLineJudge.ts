@@ -225,6 +225,7 @@ export class AllowedLineJudge {
     // Each reads only, but `env | rev` shows keys in a form in which they are not found.
     const simple = commands.flatMap(({ fullText }) => readSimpleCommands(fullText) ?? []);
     if (others.length > 0 && mayDisguiseKeys(simple, line, cwd)) return 'ask';
+    if (!rules.some(allowsAnyCommand) && allowed.some(it => printsPartOfKey(it, cwd))) return 'ask';
     if (await this.showsClosedFiles(line, allowed, others)) return 'ask';
     // What is only read beside another command goes to the model alone.
     const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
@@ -425,6 +426,14 @@ export async function lineOnlyReads(command: string, directory: string): Promise
 /** `Bash(npx *)`, but not `Bash(npx vitest …)`, which is there for the project's own tests. */
 function allowsAnyCode(rule: PermissionRule): boolean {
   return !rule.isUsualOnly && isDangerousAllowRule(rule);
+}
+
+/** `echo ${TOKEN#ghp_}`: who allowed `echo` meant texts. Another command may well need the whole key. */
+function printsPartOfKey({ text }: ShellCommand, cwd: string): boolean {
+  if (!/^(?:echo|printf)$/.test(getCommandRoot(text) ?? '')) return false;
+  // What goes into a file is not shown.
+  const printed = (readSimpleCommands(text) ?? []).map(({ words }) => words.join(' ')).join('; ');
+  return mayDisguiseKeys(readSimpleCommands(printed) ?? [], printed, cwd);
 }
 
 /** Into a word or a variable of the line. */

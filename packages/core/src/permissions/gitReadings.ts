@@ -114,7 +114,7 @@ function isSearchOfFiles(subcommand: string, others: readonly string[]): boolean
 async function listNames(
   folder: string,
   workTree: string,
-  { subcommand, args, isUnchanged }: GitReading,
+  { subcommand, args, isUnchanged, storedFiles }: GitReading,
 ): Promise<readonly string[] | undefined> {
   const { others, paths } = splitArguments(folder, args);
   if (isSearchOfFiles(subcommand, others)) return [];
@@ -138,7 +138,9 @@ async function listNames(
     !others.some(word => /^(?:[\da-f]{4,}|--f(?:o\w*|ull-diff))$/i.test(word)) &&
     paths.every(path => PLAIN_PATH.test(path));
   const known = await history;
-  const staged = await listGit(workTree, ['ls-files', '-z']);
+  const stored = storedFiles ? ['--cached', '--others'] : [];
+  if (storedFiles === 'usual') stored.push('--exclude-standard');
+  const staged = await listGit(workTree, ['ls-files', '-z', ...stored]);
   if (!known || !staged) return undefined;
   const names = [...known, ...staged];
   if (!isLimited) return names;

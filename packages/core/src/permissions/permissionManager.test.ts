@@ -760,6 +760,10 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'aws --profile a s3 sync . s3://b', 'ask'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'aws s3 sync src s3://b', 'allow'],
   [{ allow: ['Bash(gh *)'], deny: ['Read(./secrets/**)'] }, 'gh gist create secrets/k', 'ask'],
+  [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show --in=secrets/k', 'ask'],
+  [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show src/main.ts', 'allow'],
+  [{ allow: ['Bash(perl *)'], deny: ['Read(./secrets/**)'] }, 'perl -pe1 secrets/k', 'ask'],
+  [{ allow: ['Bash(zip *)'], deny: ['Read(./secrets/**)'] }, 'zip - secrets/k', 'ask'],
   [
     { allow: ['Bash'], deny: ['Read(./src/**)'] },
     'make src; git tag src; node src/main.ts',
@@ -776,6 +780,8 @@ test.each<[Rules, string, PermissionDecision]>([
     "sed 'r secrets/k' src/main.ts",
     'ask',
   ],
+  [{ allow: ['Bash(sed *)'], deny: ['Read(./src/**)'] }, "sed 'r src/main.ts' a", 'ask'],
+  [{ allow: ['Bash(node *)'], deny: ['Read(./src/**)'] }, 'node src/main.ts', 'allow'],
   [
     { allow: ['Bash(git *)'], deny: ['Read(./secrets/**)'] },
     'git tag -m "No secrets/k" a',
@@ -785,6 +791,32 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(gh *)'], deny: ['Read(./secrets/**)'] }, 'gh gist create src/main.ts', 'allow'],
   [{ allow: ['Bash(gh * secrets/k)'], deny: ['Read(./secrets/**)'] }, 'gh x secrets/k', 'allow'],
   [{ allow: ['Bash(git *)'], deny: ['Read(./secrets/**)'] }, 'git commit -F secrets/k', 'ask'],
+  ...[
+    'xargs -a secrets/k echo',
+    'tar -cf a.tar -T secrets/k',
+    'sort --files0-from=secrets/k',
+    'gpg -d secrets/k',
+    'bash -x secrets/k',
+    `node -p "fs.readFileSync('secrets/k', 'utf8')"`,
+    `python3 -c "print(open('secrets/k').read())"`,
+    'npx eslint secrets/k',
+    'npm exec -- cat secrets/k',
+  ].map((line): [Parameters<typeof judge>[0], string, PermissionDecision] => [
+    { allow: [`Bash(${line.split(' ')[0]} *)`], deny: ['Read(./secrets/**)'] },
+    line,
+    'ask',
+  ]),
+  ...[
+    'npx dotenv -e secrets/k -- npm test',
+    'tsc --outFile secrets/k',
+    'pytest ./secrets',
+    'echo secrets/k',
+    'tar cf a.tar --exclude secrets/k src',
+  ].map((line): [Parameters<typeof judge>[0], string, PermissionDecision] => [
+    { allow: [`Bash(${line.split(' ')[0]} *)`], deny: ['Read(./secrets/**)'] },
+    line,
+    'allow',
+  ]),
   [
     { allow: ['Bash(node *)'], deny: ['Read(./secrets/**)'] },
     'node --env-file=secrets/k a',
@@ -1092,6 +1124,33 @@ test.each([
   expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
 });
 
+test.each<[string, PermissionDecision]>([
+  ['git add key && git diff --cached', 'ask'],
+  ['git add . && git status -v', 'ask'],
+  ['(git add -A); git diff --staged', 'ask'],
+  ['git stash -u && git stash show -u -p', 'ask'],
+  ['git add sub && git commit -m x', 'allow'],
+  // Git leaves out what it is told to ignore, unless it has to take that in as well.
+  ['git add sub && git diff --cached -- sub', 'allow'],
+  ['git add -f sub && git diff --cached -- sub', 'ask'],
+])(
+  'a closed file that the line itself hands to git stays closed: %s',
+  async (command, decision) => {
+    const cwd = mkdtempSync(join(folder, 'stored'));
+    execFileSync('git', ['init', '-q'], { cwd });
+    mkdirSync(join(cwd, 'sub'));
+    writeFileSync(join(cwd, 'sub/.gitignore'), '.env');
+    for (const name of ['key', 'sub/.env', 'sub/a.ts']) writeFileSync(join(cwd, name), '1');
+    const config = new Config({
+      targetDir: cwd,
+      permissionsAllow: ['Bash(git *)', 'Bash(rm *)'],
+      permissionsDeny: ['Read(key)', 'Read(.env)'],
+    });
+    const call = { toolName: 'run_shell_command', command, cwd };
+    expect(await new PermissionManager(config).evaluate(call)).toBe(decision);
+  },
+);
+
 test('a rule also holds for a folder that a repository takes for its own', async () => {
   const cwd = join(folder, 'moved');
   mkdirSync(cwd);
@@ -1337,6 +1396,31 @@ test('which tools are offered', async () => {
   const names = ['edit', 'grep_search', 'run_shell_command', 'tool_search', 'mcp__db__query'];
   const statuses = await Promise.all(names.map(name => manager.getToolRegistrationStatus(name)));
   expect(statuses).toEqual(['registered', 'disabled', 'deferred', 'registered', 'registered']);
+});
+
+test('a rule closes files of added folders, and of the repository in which the project is one folder', async () => {
+  const [web, lib, other] = ['repo/web', 'lib', 'other'].map(it => join(folder, it)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const it of [web, lib, other, join(folder, 'repo/.git')]) mkdirSync(it, { recursive: true });
+  writeFileSync(join(lib, '.env'), '');
+  const permissionsDeny = ['Read(.env)', 'Read(keys/**)', 'Edit(/web/**)'];
+  const config = new Config({ targetDir: web, permissionsDeny });
+  config.getWorkspaceContext().addDirectory(lib);
+  const manager = new PermissionManager(config);
+  const read = (filePath: string) => manager.evaluate({ toolName: 'read_file', filePath });
+  const closed = ['.env', '../.env', '../keys/a', '../../lib/a/.env', '../../lib/keys/a'];
+  for (const name of closed) expect([name, await read(join(web, name))]).toEqual([name, 'deny']);
+  expect(await read(join(other, 'keys/a'))).toBe('default');
+  // What lies in the project is judged as seen from there.
+  expect(await manager.evaluate({ toolName: 'edit', filePath: join(web, 'a') })).toBe('default');
+  const search = (command: string) =>
+    manager.evaluate({ toolName: 'run_shell_command', command, cwd: web });
+  expect(await search(`grep -r KEY ${lib}`)).toBe('ask');
+  expect(await search(`find ${lib} -type f -exec cat {} +`)).toBe('ask');
+  expect(await search('cat ../.env')).toBe('deny');
 });
 
 test.each<[string, string, Record<string, unknown>, PermissionDecision]>([

@@ -130,7 +130,9 @@ function withoutWords(args: readonly ShellWord[], words: readonly string[]) {
   const start = args.findIndex((_, index) =>
     words.every((word, offset) => args[index + offset]?.value === word),
   );
-  return start < 0 ? undefined : args.toSpliced(start, words.length);
+  // `tsc --noEmit false` does what the rule excludes.
+  const isTakenBack = /^(?:false|null)$/i.test(args[start + words.length]?.value ?? '');
+  return start < 0 || isTakenBack ? undefined : args.toSpliced(start, words.length);
 }
 
 function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {

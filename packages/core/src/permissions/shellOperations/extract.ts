@@ -26,6 +26,7 @@ import {
   outputOperations,
   type Place,
   type ShellVirtualOp,
+  type StoredFiles,
 } from './operations.ts';
 import { writeFilesOfOptions } from './writtenFiles.ts';
 
@@ -62,6 +63,7 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     return names && LISTED_NAME;
   });
   let isUnchanged = depth === 0;
+  let { storedFiles } = start;
   let next = steps.next();
   for (; !next.done; next = steps.next()) {
     const step = next.value;
@@ -72,8 +74,10 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
       setOutside,
       listed: join(listings),
       isUnchanged,
+      storedFiles,
     };
     isUnchanged &&= keepsRepository(words);
+    if (storedFiles !== 'ignored') storedFiles = findStoredFiles(command.words) ?? storedFiles;
     const inside: Place = { ...before, outside: possible };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, inside, depth + 1)));
     const names =
@@ -134,6 +138,15 @@ function keepsRepository([program = '', subcommand = '']: readonly string[]): bo
     : /^(?:\[|cat|cd|cut|do|echo|for|grep|head|if|ls|printf|pwd|sort|tail|test|then|true|wc)$/.test(
         program,
       );
+}
+
+function findStoredFiles(words: readonly string[]): StoredFiles | undefined {
+  const line = words.join(' ');
+  if (/\bgit (?:.* )?(?:hash-object|update-index) /s.test(line)) return 'ignored';
+  const [, subcommand, args = ''] = /\bgit (?:.* )?(add|stage|stash)(?= |$)(.*)/s.exec(line) ?? [];
+  if (!subcommand) return undefined;
+  const takesIgnored = subcommand === 'stash' ? / (?:-\w*a|--al)/ : / (?:-\w*f|--fo)/;
+  return takesIgnored.test(args) ? 'ignored' : 'usual';
 }
 
 /** What is nested so deeply may read and change any file. */
