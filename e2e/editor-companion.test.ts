@@ -28,7 +28,7 @@ beforeEach(async () => {
     { text: 'The file is written.' },
   );
   home.write(join(home.tarnHome, 'settings.json'), {
-    permissions: { deny: ['Read(secrets/**)'] },
+    permissions: { deny: ['Read(secrets/**)'], ask: ['Read(notes/**)'] },
   });
   terminal = await openTarn();
   await companion.connected();
@@ -121,4 +121,12 @@ test('the model hears what is open in the editor, once and then what changes', a
   expect(third).toContain(
     `- closed: ${app}\\n- active now: ${test}\\n- nothing is selected any more\\n`,
   );
+
+  const notes = join(home.project, 'notes/a.md');
+  await companion.sendContext({
+    openFiles: [{ path: notes, isActive: true, selectedText: 'Only for me.' }],
+  });
+  const fourth = await ask('figs');
+  expect(fourth).toContain(`- active now: ${notes}`);
+  expect(fourth).not.toContain('Only for me.');
 });

@@ -108,6 +108,31 @@ test('a long paste is one placeholder on the screen and whole in the request', a
   expect(request.slice(request.indexOf('@@'))).toBe(lines.join('\n'));
 });
 
+test('Up brings a prompt back with its pictures, and goes on to older ones', async () => {
+  const terminal = await start();
+  home.write('dot.png', 'no picture');
+  server.addSteps({ text: 'One.' }, { text: 'Two.' }, { text: 'Three.' });
+  await terminal.type('older\n');
+  await terminal.waitForText('One.');
+  terminal.paste(path.join(home.project, 'dot.png'));
+  await terminal.waitForText(/^\[dot\.png]/m);
+  await terminal.type('\r');
+  await terminal.waitForText('Two.');
+  await terminal.waitForText('> [dot.png]');
+
+  terminal.press('up');
+  await terminal.waitForText(/^\[dot\.png]/m);
+  // The first one marks the picture, as in any draft.
+  terminal.press('up');
+  terminal.press('up');
+  await terminal.waitForText(/^\* older/m);
+  terminal.press('down');
+  await terminal.waitForText(/^\[dot\.png]/m);
+  await terminal.type('again\r');
+  await terminal.waitForText('Three.');
+  expect(await waitForRequest(3)).toMatch(/clipboard-\S+\.png\s+again/);
+});
+
 test.each([20, 40, 80])(
   'Chinese text with emoji is edited by words in %i columns',
   async columns => {

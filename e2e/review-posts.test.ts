@@ -44,8 +44,16 @@ const COVERAGE = {
 const LINT = { checked: [], skipped: [], errored: [], deferred: [], blocking: 0, note: '' };
 const PASSING = [{ name: 'test', status: 'COMPLETED', conclusion: 'SUCCESS' }];
 
+/** What the first step leaves is the same for each test, so it runs once. */
+let argumentsRead: string | undefined;
+
 async function capture(coverage: object = {}): Promise<void> {
-  await review(['parse-args', '7 --effort medium']);
+  if (argumentsRead === undefined) {
+    await review(['parse-args', '7 --effort medium']);
+    argumentsRead = readFileSync(beside('args.json'), 'utf8');
+  } else {
+    home.write(beside('args.json'), argumentsRead);
+  }
   const fetched = await review(['fetch-pr', '7']);
   expect(fetched).toMatchObject({ code: 0 });
   record('coverage.json', { ...COVERAGE, ...coverage });

@@ -3,6 +3,7 @@ import {
   appendFileSync,
   chmodSync,
   existsSync,
+  mkdirSync,
   readFileSync,
   rmSync,
   writeFileSync,
@@ -280,6 +281,22 @@ test('a merge request of Dova is found in its group of groups', async () => {
 });
 
 const DIFF_WITH_BLANK_END = 'diff --git a/x b/x\n@@ -1,2 +1,2 @@\n-ä\n+b\n \n';
+
+test('a pull request is reviewed without the files that a rule closes', async () => {
+  mkdirSync(authorFile('private'));
+  writeFileSync(authorFile('private/key.txt'), 'secret\n');
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 2;\n');
+  push();
+  const settings = { permissions: { deny: ['Read(./private/**)'] } };
+  home.write(join(home.tarnHome, 'settings.json'), settings);
+  const { stderr } = await review(['fetch-pr', '7']);
+  expect(stderr).toContain('"private/key.txt" has changed, and the rule "Read(./private/**)"');
+  const { diffPathAbsolute, notSeen } = readPlan();
+  expect(notSeen).toMatchObject([{ path: 'private/key.txt' }]);
+  const diff = readFileSync(diffPathAbsolute, 'utf8');
+  expect(diff).toContain('a = 2');
+  expect(diff).not.toContain('secret');
+});
 
 test('local changes are captured with new files, and what is not seen is named', async () => {
   home.write('private/old.txt', 'x\n');

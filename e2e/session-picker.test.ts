@@ -48,3 +48,24 @@ test('Escape leaves nothing behind', async () => {
   expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
   expect(terminal.screen().lines.join('').trim()).toBe('');
 });
+
+test('a name stands for its session, and one that fits several is asked about', async () => {
+  await terminal.close();
+  const resume = (name: string) =>
+    startPipedTarn(['-p', 'And now?', '--resume', name], { home }).ended;
+  model.addSteps({ text: 'Dry.' });
+  expect(await resume('paint the FENCE')).toMatchObject({ code: 0, stdout: 'Dry.\n' });
+  expect(model.requests.at(-1)?.bodyText).toContain('Paint the fence');
+  const { code, stderr } = await resume('the');
+  expect(code).toBe(78);
+  for (const id of ids) expect(stderr).toContain(id);
+
+  terminal = startTarn(['--resume', 'the'], { home });
+  await terminal.waitForText('Resume a session');
+  await terminal.type('roof');
+  await terminal.waitUntil(({ lines }) => !lines.join().includes('fence'));
+  terminal.press('enter');
+  await terminal.waitForText('Done with it.');
+  await terminal.type('/quit\n');
+  expect(await terminal.exit()).toMatchObject({ code: 0 });
+});

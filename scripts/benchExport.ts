@@ -31,7 +31,11 @@ const timer = setInterval(() => {
   last = performance.now();
 }, 5);
 const session = { sessionId: 's', startTime: '2026-01-01T00:00:00Z', messages: records };
-const config = { getToolRegistry: () => undefined, getChannel: () => undefined };
+const config = {
+  getToolRegistry: () => undefined,
+  getPermissionManager: () => undefined,
+  getTargetDir: () => '',
+};
 const document = await createExportTranscriptDocumentV1(await collectSessionData(session, config));
 await EXPORT_FORMATS.json.render(document);
 const took = performance.now() - startedAt;

@@ -29,9 +29,21 @@ const lateSegmenter = {
   what: 'the segmenter of scripts and emoji, until a text has some',
   why: 'most frames hold letters and lines only; a twentieth of the way to the first one',
   changes: [
-    [/new Intl\.Segmenter\([^)]*\)/g, `createSegmenter(/^[\\u001B${FRAME_LETTERS}]*$/, () => $&)`],
+    [
+      /new Intl\.Segmenter(?:\([^)]*\))?/g,
+      `createSegmenter(/^[\\u001B${FRAME_LETTERS}]*$/, () => $&)`,
+    ],
   ],
   helpers: [createSegmenter],
+  heldBy: 'e2e/web.test.ts',
+};
+
+/** @satisfies {Partial<Trim>} */
+const latePatterns = {
+  what: 'the patterns of all emoji and of letters without a width, until a text may have some',
+  why: 'compiling them takes a tenth of the way to the first frame',
+  changes: [[/^(const|var) (\w+) = (\/.*\\p\{.*\/[uv]);$/gm, '$1 $2 = createPattern(() => $3);']],
+  helpers: [createPattern],
   heldBy: 'e2e/web.test.ts',
 };
 
@@ -113,6 +125,18 @@ export const trims = [
     helpers: [linkOnUse],
   },
   {
+    library: '@opentui/core',
+    files: /^(?:chunk-node-\w+|index\.node)\.js$/,
+    ...lateSegmenter,
+    heldBy: 'e2e/native-interface.test.ts',
+  },
+  {
+    library: '@opentui/core',
+    files: /^chunk-node-\w+\.js$/,
+    ...latePatterns,
+    heldBy: 'e2e/native-interface.test.ts',
+  },
+  {
     library: 'ink',
     what: 'the tools of its makers',
     why: 'it would wait for them while it loads, too',
@@ -123,15 +147,7 @@ export const trims = [
   { library: 'string-width', files: /^index\.js$/, ...lateSegmenter },
   { library: 'slice-ansi', files: /\.js$/, ...lateSegmenter },
   { library: '@alcalzone/ansi-tokenize', files: /\.js$/, ...lateSegmenter },
-  {
-    library: 'string-width',
-    what: 'the patterns of all emoji, until a text may have some',
-    why: 'compiling them takes a tenth of the way to the first frame',
-    heldBy: 'e2e/web.test.ts',
-    files: /^index\.js$/,
-    changes: [[/^const (\w+) = (\/.*\\p\{.*\/v);$/gm, 'const $1 = createPattern(() => $2);']],
-    helpers: [createPattern],
-  },
+  { library: 'string-width', files: /^index\.js$/, ...latePatterns },
   {
     library: 'string-width',
     what: 'the slow measuring of lines of boxes',
@@ -329,7 +345,8 @@ function writeRow(lastRows, cells, index, write) {
  * @param {(name: string, definition: object) => Function} link
  */
 function linkOnUse(definitions, link) {
-  const symbols = {};
+  // V8 keeps such an object as a table. Of any other it would copy all names for each function that is made.
+  const symbols = Object.create(null);
   for (const [name, definition] of Object.entries(definitions)) {
     const get = () => {
       const value = link(name, definition);

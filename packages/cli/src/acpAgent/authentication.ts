@@ -20,6 +20,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { AUTH_METHODS } from '../config/agentDescription.ts';
 import { requireAuthType } from '../config/credentialCheck.ts';
 import { reloadEnvironment } from '../config/environment/environmentFiles.ts';
+import { closeProjectEnvironment } from '../config/environment/environmentKeys.ts';
 import { type LoadedSettings, SettingScope } from '../config/settings/settings.ts';
 import type { AcpClient } from './acpClient.ts';
 import { internalError, invalidParams } from './requestErrors.ts';
@@ -48,7 +49,7 @@ export async function authenticate(
   }
   try {
     await clearCachedCredentialFile();
-    readAgain({ config, settings });
+    await readAgain({ config, settings });
     await refreshAuthWithPersistedReasoning({ config, settings }, methodId);
     settings.setValue(SettingScope.User, 'security.auth.selectedType', methodId);
   } catch (error) {
@@ -60,10 +61,11 @@ export async function authenticate(
 }
 
 /** The user may have written the key into a file only after the agent has asked for it. */
-function readAgain({ config, settings }: Signing): void {
+async function readAgain({ config, settings }: Signing): Promise<void> {
   settings.reloadScopesFromDiskAtomically([SettingScope.User, SettingScope.Workspace]);
   reloadEnvironment(settings.merged, config.getTargetDir());
   settings.refreshReferences();
+  await closeProjectEnvironment(config, settings.merged);
 }
 
 /** Signs a new session in with what is stored. Asks nobody. */

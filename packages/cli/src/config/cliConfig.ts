@@ -39,6 +39,7 @@ import {
 } from './runLimits.ts';
 import { applyRuntimeFolder } from './runtimeFolder.ts';
 import { readHookDeclarations } from './settings/hookDeclarations.ts';
+import { readOuterRules } from './settings/outerRules.ts';
 import type { LoadedSettings } from './settings/settings.ts';
 import { takeNewsOfUnknownKeys, type WarningPlace } from './settings/unknownKeys.ts';
 import { readPlainParameters } from './settingsParameters.ts';
@@ -116,7 +117,7 @@ export async function loadCliConfig(
     ),
     webSearchSettings: resolveWebSearchSettings(merged, env),
 
-    ...readPermissionRules(merged, argv),
+    ...readPermissionRules(merged, argv, targetDir),
     readProjectAllowRules: () => [
       ...(settings.workspace.settings.permissions?.allow ?? []),
       ...(argv.allowTools ?? []),
@@ -136,7 +137,7 @@ export async function loadCliConfig(
   addIncludedDirectories(config, merged.context?.includeDirectories);
   leaveOutForeignPlansFolder(config);
   config.warnings.push(
-    ...describeFaultyRules(readPermissionRules(merged, argv)),
+    ...describeFaultyRules(readPermissionRules(merged, argv, targetDir)),
     ...describeUnknownTools(merged),
     ...(host.warningPlace ? takeNewsOfUnknownKeys(settings, host.warningPlace) : []),
   );
@@ -174,13 +175,16 @@ export interface PermissionRules {
 
 /** Those of the settings and of the command line. */
 export function readPermissionRules(
-  { permissions, excludeTools = [] }: Settings,
+  merged: Settings,
   argv: Pick<CliArgs, 'allowTools' | 'excludeTools'>,
+  folder: string,
 ): PermissionRules {
+  const { permissions: { allow = [], ask = [], deny = [] } = {}, excludeTools = [] } = merged;
+  const outer = readOuterRules(folder, merged);
   return {
-    permissionsAllow: [...(permissions?.allow ?? []), ...(argv.allowTools ?? [])],
-    permissionsAsk: permissions?.ask ?? [],
-    permissionsDeny: [...(permissions?.deny ?? []), ...excludeTools, ...(argv.excludeTools ?? [])],
+    permissionsAllow: [...allow, ...(argv.allowTools ?? [])],
+    permissionsAsk: [...ask, ...outer.ask],
+    permissionsDeny: [...deny, ...outer.deny, ...excludeTools, ...(argv.excludeTools ?? [])],
   };
 }
 

@@ -6,6 +6,7 @@ import {
   toEntryUpdate,
 } from './settings/settings.ts';
 import { getWorkspaceSettingsPath, hasWorkspaceSettings } from './settings/settingsPaths.ts';
+import { readSettingsFile } from './settings/settingsReader.ts';
 import { saveChange } from './settings/settingsWriter.ts';
 
 /**
@@ -23,6 +24,8 @@ export function createPermissionRuleWriter(
     }
     const loaded = settings.forScope(scope);
     const path = scope === 'User' ? loaded.path : getWorkspaceSettingsPath(getProjectFolder());
+    const read = readSettingsFile(path);
+    if (read.kind === 'broken') throw new Error(`${path} can't be read: ${read.message}`);
     // Another session may have written a rule since this one read the file.
     const entry = ['permissions', type];
     const change = (present: unknown) => {

@@ -64,10 +64,12 @@ const FRONT_ENDS: readonly FrontEnd[] = [
       // When no interface comes to be, the clean-up still has to read them.
       registerCleanup(waitForLastAnswer);
       const { startInteractiveUI } = await import('../ui/startInteractiveUI.tsx');
+      // Side by side with what is still missing. Where a toolkit can't be had, the interface says so.
       if (settings.merged.ui?.renderer === 'native') {
         const { prepareNativeTui } = await import('../ui/nativeTui/startNativeTui.tsx');
-        // Side by side with what is still missing. Where it can't be had, the interface says so.
         prepareNativeTui().catch(() => {});
+      } else {
+        import('../ui/renderer/openScreen.tsx').catch(() => {});
       }
       return async session => {
         await answered;

@@ -5,6 +5,7 @@ import { startEarlyStartupPrefetches } from '@tarn-code/core/engine/transport/pr
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { resolveProxy } from '@tarn-code/core/utils/network/dispatchers';
@@ -59,7 +60,7 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   const frontEnd = chooseFrontEnd(given);
   setStartupInteractiveMode(frontEnd.isInteractive);
   if (frontEnd.source) followSessionStart(createSessionStartProfiler(frontEnd.source));
-  if (frontEnd.isInteractive && given.resume) {
+  if (frontEnd.isInteractive && given.resume && isValidSessionId(given.resume)) {
     const { goToFolderOfSession } = await import('./sessionFolder.ts');
     if (!(await goToFolderOfSession(given.resume))) return exitAfterCleanup(0);
   }
@@ -206,14 +207,11 @@ async function completeArguments(
   settings: Settings,
   isInteractive: boolean,
 ): Promise<CliArgs | undefined> {
-  if (args.resume !== '') return args;
-  if (!isInteractive) throw new UsageError(NO_ID);
-  const { pickResumedSession } = await import('./resumeChoice.ts');
-  const resume = await pickResumedSession(settings);
+  if (args.resume === undefined || isValidSessionId(args.resume)) return args;
+  const { chooseResumedSession } = await import('./resumeChoice.ts');
+  const resume = await chooseResumedSession(settings, args.resume, isInteractive);
   return resume === undefined ? undefined : { ...args, resume };
 }
-
-const NO_ID = '--resume needs the id of a session here.\nChoose one from: tarn sessions list';
 
 /** What is wrong stands there alone. Sixty lines of help would hide it. */
 async function parseOrPointToHelp(argv: readonly string[]): Promise<CliArgs> {

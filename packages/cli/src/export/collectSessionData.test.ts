@@ -1,3 +1,6 @@
+import { tmpdir } from 'node:os';
+import { Config } from '@tarn-code/core/config/config';
+import { PermissionManager } from '@tarn-code/core/permissions/permissionManager';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { createResumedSessionData } from '@tarn-code/core/sessions/store/sessionLoading';
 import { expect, test } from 'vitest';
@@ -18,7 +21,14 @@ const record = (type: ChatRecord['type'], parts: object[], more: object = {}) =>
 
 async function exportRecords(...messages: ChatRecord[]) {
   const conversation = { sessionId: 's', startTime: '2026-01-01T00:00:00Z', messages };
-  const config = { getToolRegistry: () => undefined, getChannel: () => undefined };
+  const rules = new Config({ targetDir: tmpdir(), permissionsDeny: ['Read(.env)'] });
+  rules.permissionManager = new PermissionManager(rules);
+  const config = {
+    getToolRegistry: () => undefined,
+    getChannel: () => undefined,
+    getPermissionManager: () => rules.getPermissionManager(),
+    getTargetDir: () => rules.getTargetDir(),
+  };
   const session = await collectSessionData(conversation, config);
   const document = await createExportTranscriptDocumentV1(session);
   return document.blocks.map(({ time: _time, ...block }) => block);
@@ -40,6 +50,22 @@ test('a prompt is what was typed, with its pictures and without the files that i
     { kind: 'image', label: 'image/svg+xml, 1 KB' },
     { kind: 'image', label: 'image/png, 1 KB', mimeType: 'image/png', data: PNG },
   ]);
+});
+
+test.each([
+  ['read_file', { file_path: '.env' }, false],
+  ['run_shell_command', { command: 'cat .env' }, false],
+  ['run_shell_command', { command: 'cat notes' }, true],
+])('what %s %j has shown is in the export: %s', async (name, args, isShown) => {
+  const functionResponse = { id: 'c', name, response: { output: 'HOST=there' } };
+  const blocks = await exportRecords(
+    record('assistant', [{ functionCall: { id: 'c', name, args } }]),
+    record('tool_result', [{ functionResponse }], {
+      toolCallResult: { callId: 'c', status: 'success', resultDisplay: 'HOST=there' },
+    }),
+  );
+  expect(JSON.stringify(blocks).includes('HOST=there')).toBe(isShown);
+  expect(JSON.stringify(blocks).includes('forbids to read it')).toBe(!isShown);
 });
 
 test('what the user ran himself, and what he refused', async () => {

@@ -10,6 +10,7 @@ import {
   type ExportedConversation,
   type SessionMetadata,
 } from './exportMetadata.ts';
+import { type ClosingSession, leaveOutClosedFile } from './redaction/closedFiles.ts';
 
 export interface CollectedSession {
   sessionId: string;
@@ -21,7 +22,7 @@ export interface CollectedSession {
 /** Replays a session into what a reader of its export will see. */
 export async function collectSessionData(
   conversation: ExportedConversation,
-  config: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getChannel'>>,
+  config: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getChannel'>> & ClosingSession,
   gaps: readonly HistoryGap[] = [],
 ): Promise<CollectedSession> {
   const { sessionId, startTime, messages: records } = conversation;
@@ -45,6 +46,10 @@ export async function collectSessionData(
   const breathe = createBreather();
   for (const emission of emissions) {
     context.add(emission);
+    await breathe();
+  }
+  for (const message of context.messages) {
+    if (message.type === 'tool') leaveOutClosedFile(message.call, config);
     await breathe();
   }
   const metadata = await collectSessionMetadata(conversation, config);

@@ -32,8 +32,10 @@ const getters = [
   ...Object.entries(FIELD_GETTERS),
   ...SERVICE_NAMES.map(name => [`get${name[0]?.toUpperCase()}${name.slice(1)}`, name] as const),
 ];
+// A class would copy all of its methods for each one that is added. V8 keeps an object without a prototype as a table.
+const methods: object = Object.create(null);
 for (const [getter, field] of getters) {
-  Object.defineProperty(FieldReader.prototype, getter, {
+  Object.defineProperty(methods, getter, {
     value(this: Record<string, unknown>) {
       return this[field];
     },
@@ -41,6 +43,8 @@ for (const [getter, field] of getters) {
     configurable: true,
   });
 }
+Object.setPrototypeOf(methods, ConfigFields.prototype);
+Object.setPrototypeOf(FieldReader.prototype, methods);
 
 export const ConfigWithPlainGetters = FieldReader as new (
   parameters: ConfigParameters,

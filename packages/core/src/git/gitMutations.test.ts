@@ -194,7 +194,13 @@ test('a commit that fails leaves the index as it was', async () => {
   await expect(gitCommit(home.project, 'no', { all: true })).rejects.toThrow();
   expect(home.git('status', '--porcelain')).toBe(' M a.txt\n?? new.txt\n');
   home.write(hook, '#!/bin/sh\nexit 0\n');
+  // Git would keep nothing of it but the name of a commit.
+  home.write('inner/a.txt', 'one\n');
+  home.git('-C', 'inner', 'init', '--quiet');
+  home.git('-C', 'inner', 'add', '.');
+  home.git('-C', 'inner', 'commit', '--quiet', '-m', 'inner');
   const { sha, subject } = await gitCommit(home.project, '-m is text\n\nmore', { all: true });
   expect([home.git('rev-parse', '--short', 'HEAD').trim(), '-m is text']).toEqual([sha, subject]);
   expect(home.git('show', 'HEAD:secret.txt')).toBe('none\n');
+  expect(home.git('status', '--porcelain')).toBe('?? inner/\n');
 });

@@ -2,14 +2,16 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, posix, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { readEntryStatus } from '../utils/files/fileStatus.ts';
 import { readText } from '../utils/json/members.ts';
 import { redactUrlCredentials } from '../utils/network/redactUrl.ts';
 import { writeStderrLine } from '../utils/process/standardStreams.ts';
+import { findFilesInTheWay, listComingFiles, type UpdateKind } from './filesInTheWay.ts';
 import { findGitRoot } from './gitFolders.ts';
 import { runGit2 } from './gitRunner.ts';
 import { copyIndex } from './indexCopy.ts';
+import { stageAll } from './stageAll.ts';
 import { detectGitOperation } from './workingTreeStatus.ts';
 
 export interface GitPullOptions {
@@ -75,7 +77,7 @@ async function forceUpdate(
   await run('fetch', '--prune');
   // It may be gone since.
   const upstream = await validatedUpstream(directory, env);
-  await refuseUnknownInTheWay(directory, upstream, env);
+  await refuseUnknownInTheWay(directory, upstream, env, 'checkout');
   return run('reset', '--hard', upstream);
 }
 
@@ -287,10 +289,7 @@ async function refuseIgnoredInTheWay(
   const upstream = await resolveCommit(directory, '@{upstream}', env);
   if (!upstream) return;
   const isRebase = rebase ?? (await isSetToRebase(directory, env));
-  const base = isRebase
-    ? undefined
-    : await readGitAnswer(directory, ['merge-base', 'HEAD', upstream], env);
-  await refuseUnknownInTheWay(directory, upstream, env, { base, onlyIgnored: true });
+  await refuseUnknownInTheWay(directory, upstream, env, isRebase ? 'rebase' : 'merge');
 }
 
 async function isSetToRebase(
@@ -304,58 +303,26 @@ async function isSetToRebase(
   return !/^(?:|false|no|off|0)$/i.test(setting);
 }
 
-interface UpdateKind {
-  /** Of a merge: it brings only what the upstream has changed since then. */
-  base?: string | undefined;
-  onlyIgnored?: boolean;
-}
-
 async function refuseUnknownInTheWay(
   directory: string,
   upstream: string,
   env: NodeJS.ProcessEnv | undefined,
-  { base, onlyIgnored = false }: UpdateKind = {},
+  kind: UpdateKind,
 ): Promise<void> {
   const root = findGitRoot(directory) ?? directory;
   const list = async (...command: string[]) => {
     const output = await runGit2(root, command, env, { GIT_LITERAL_PATHSPECS: '1' });
     return output.split('\0').filter(Boolean);
   };
-  const listChanged = (...query: string[]) =>
-    list('diff', '--name-only', '--no-renames', '-z', ...query, '--');
-  // What the upstream has, and the index has not.
-  const missing = await listChanged('--cached', '--diff-filter=D', upstream);
-  const changed = base && missing.length > 0 && new Set(await listChanged(base, upstream));
-  const coming = changed ? missing.filter(file => changed.has(file)) : missing;
-  const places = [...new Set(coming.flatMap(file => findOccupiedPlace(root, file) ?? []))];
-  const kind = onlyIgnored ? ['--ignored', '--exclude-standard'] : [];
-  const unknown: string[] = [];
-  while (places.length > 0) {
-    // As many as fit into a command.
-    unknown.push(
-      ...(await list('ls-files', '--others', ...kind, '-z', '--', ...places.splice(0, 200))),
-    );
-  }
+  const coming = await listComingFiles(upstream, kind, list);
+  // Merges and rebases refuse to replace the others by themselves.
+  const onlyIgnored = kind !== 'checkout';
+  const unknown = await findFilesInTheWay(root, coming, list, { onlyIgnored });
   if (unknown.length === 0) return;
   const names = unknown.length > 5 ? [...unknown.slice(0, 5), '…'] : unknown;
   throw new GitPullFailure(
     `cannot update: git does not know these files, and would overwrite them: ${names.join(', ')}; move them away first, no file was changed`,
   );
-}
-
-/**
- * What stands where a file is to come: something of its name, or a file in place of a folder above it. Git tells of
- * what lies in another repository only by the name of that.
- */
-function findOccupiedPlace(root: string, file: string): string | undefined {
-  let found: string | undefined;
-  for (let place = file; place !== '.'; place = posix.dirname(place)) {
-    const status = readEntryStatus(join(root, place));
-    const isInTheWay = status && (place === file || !status.isDirectory());
-    const isRepository = found !== undefined && readEntryStatus(join(root, place, '.git'));
-    if (isInTheWay || isRepository) found = place;
-  }
-  return found;
 }
 
 /** Ends the merge or rebase that a failed pull has left, and no other one. Never fails. */
@@ -395,16 +362,20 @@ export interface GitCommitResult {
   subject: string;
 }
 
-/** With `all`, every change is staged before. A commit that fails leaves the index as it was. */
+/**
+ * With `all`, every change is staged before, but for repositories within: git would keep no file of them. A commit
+ * that fails leaves the index as it was.
+ */
 export async function gitCommit(
   directory: string,
   message: string,
   { all = false }: { all?: boolean } = {},
   env?: NodeJS.ProcessEnv,
 ): Promise<GitCommitResult> {
+  const root = findGitRoot(directory) ?? directory;
   const snapshot = all ? await snapshotIndex(directory, env) : undefined;
   try {
-    if (all) await runGit2(directory, ['add', '-A'], env);
+    if (all) await stageAll({ raw: words => runGit2(root, words, env) });
     await runGit2(directory, ['commit', '-m', message], env);
   } catch (error) {
     await snapshot

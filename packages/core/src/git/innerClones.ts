@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { readEntryStatus } from '../utils/files/fileStatus.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
-import { findGitRoot } from './gitFolders.ts';
+import { findGitRoot, getCommonFolder, resolveGitDirFromRoot } from './gitFolders.ts';
 
 /**
  * The outermost repository that lies between a folder and one below it, and was cloned into the repository of the
@@ -61,7 +61,22 @@ function isOfHome(root: string): boolean {
   return [homedir(), getRealPath(homedir())].includes(root);
 }
 
-/** The `.git` of a submodule or a worktree is a file. */
+/**
+ * Submodules and worktrees belong to the repository around them, which holds what their `.git` names. That of a clone
+ * made with `--separate-git-dir` leads elsewhere.
+ */
 export function isClone(root: string): boolean {
-  return readEntryStatus(join(root, '.git/HEAD')) !== undefined;
+  const entry = join(root, '.git');
+  const folder = resolveGitDirFromRoot(root);
+  if (!folder || !readEntryStatus(join(folder, 'HEAD'))) return false;
+  if (folder === entry) return true;
+  const outer = findGitRoot(dirname(root));
+  const outerFolder = outer && resolveGitDirFromRoot(outer);
+  try {
+    const store = getRealPath(getCommonFolder(folder));
+    return !outerFolder || !isSubpath(getRealPath(getCommonFolder(outerFolder)), store);
+  } catch {
+    // Its files name a place that can't be one of git's own.
+    return true;
+  }
 }

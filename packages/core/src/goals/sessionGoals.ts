@@ -74,7 +74,7 @@ function follow(config: GoalOwner, runtime: GoalRuntime): void {
 /** For a session that is given its first goal. */
 export async function ensureGoalRuntime(config: GoalOwner): Promise<GoalRuntime> {
   // It would wait for ever for a transcript from which it could be restored.
-  if (!config.getChatRecordingService()) throw new GoalPersistenceUnavailableError();
+  if (!config.getChatRecordingService()?.isSaving) throw new GoalPersistenceUnavailableError();
   if (!config.getGoalRuntime()) {
     goalsOf(config).isWanted = true;
     await config.startService('goalRuntime');

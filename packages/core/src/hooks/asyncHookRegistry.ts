@@ -2,6 +2,7 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import { parseJson } from '../utils/json/parseJson.ts';
 import { isFilledText } from '../utils/text/isFilledText.ts';
 import type { HookEventName, HookMessage, HookOutput } from './hookTypes.ts';
+import { shortenModelText } from './modelTexts.ts';
 
 export interface AsyncHook {
   hookId: string;
@@ -118,7 +119,7 @@ export class AsyncHookRegistry {
       const { systemMessage, hookSpecificOutput }: HookOutput = answer;
       const context = hookSpecificOutput?.additionalContext;
       if (isFilledText(systemMessage)) this.tell(hook, 'system', systemMessage);
-      if (isFilledText(context)) this.contexts.push(context);
+      if (isFilledText(context)) this.contexts.push(shortenModelText(context, hook.hookName));
     }
     if (stderr) this.tell(hook, 'warning', stderr);
   }

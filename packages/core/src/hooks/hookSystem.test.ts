@@ -224,6 +224,36 @@ test('a guard with a matcher that is no text is left out, and one that matches n
   ]);
 });
 
+test.each([
+  [
+    { name: 'notes' },
+    'process.stdout.write(JSON.stringify({hookSpecificOutput:{additionalContext:t}}))',
+  ],
+  [{ name: 'tests' }, 'process.stderr.write(t);process.exitCode=2'],
+  [
+    { name: 'late', async: true },
+    'console.log(JSON.stringify({hookSpecificOutput:{additionalContext:t}}))',
+  ],
+])(
+  'a hook that says too much is named, and leaves room for the prompt: %j',
+  async (fields, say) => {
+    files.write('say.cjs', `const t='first'+'x'.repeat(600_000)+'last';${say}`);
+    const line = `"${process.execPath}" say.cjs`;
+    const { hooks } = createHooks({
+      userHooks: { UserPromptSubmit: [{ hooks: [command(line, fields)] }] },
+    });
+    const output = await hooks.fire('UserPromptSubmit', { prompt: 'hi' });
+    const said =
+      output?.getAdditionalContext() ??
+      output?.reason ??
+      (await waitFor(() => hooks.takePendingHookContext()));
+    expect(said).toMatch(
+      new RegExp(`^\\[The hook "${fields.name}" has said 600009 .*\nfirstx.*last$`, 's'),
+    );
+    expect(said?.length).toBeLessThan(60_000);
+  },
+);
+
 test('hooks in the background report later, and too many are skipped', async () => {
   const answer = JSON.stringify({ hookSpecificOutput: { additionalContext: 'late news' } });
   const inBackground = (text: string, fields: object = {}) =>

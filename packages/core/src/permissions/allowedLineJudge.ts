@@ -5,7 +5,10 @@
 import { ApprovalMode } from '../config/approvalMode.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
+import {
+  describeFileNames,
+  isShellCommandReadOnlyASTInDirectory,
+} from '../shell/commands/commandSafety.ts';
 import {
   countRunnerWords,
   getCommandRoot,
@@ -16,6 +19,7 @@ import {
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
 import { givesKeyOn } from '../shell/commands/keyAccess.ts';
+import { readLineVariables } from '../shell/commands/shellWord.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
@@ -25,6 +29,7 @@ import { findRunClone } from './clonedTests.ts';
 import { createOptionJudge } from './computedOptions.ts';
 import { putsWorkAway } from './copiedFiles.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
+import { findDiscardedChanges } from './discardedChanges.ts';
 import {
   fetchesFromFolder,
   isBroughtAlong,
@@ -37,6 +42,7 @@ import {
   leadsToForeignTree,
   mayRunFoundCode,
 } from './foreignTrees.ts';
+import { coversAllOfGit, fillInNames, hasOnlyPlainNames } from './gitCalls.ts';
 import { listAddedFiles } from './gitReadings.ts';
 import { handsOnClosedFile, sendsFiles, sendsKeyFile } from './handedOnFiles.ts';
 import { feedsHiddenProgram, startsHiddenProgram } from './hiddenPrograms.ts';
@@ -71,6 +77,8 @@ import { runsOtherScripts } from './startedScripts.ts';
 export interface LineAccess {
   config: PermissionManagerHost;
   owner: PlaceOwner;
+  /** Rules are only tried for a question that the user has not answered yet. */
+  isTrial: boolean;
   cwd: string;
   /** The folder of the project, for which rules are given. */
   home: string;
@@ -95,10 +103,15 @@ export class AllowedLineJudge {
   async judge(line: string, commands: readonly ShellCommand[]): Promise<PermissionDecision> {
     const decision = await this.judgeWithLog(line, commands);
     if (decision !== 'allow' || this.access.rules.some(allowsAnyCommand)) return decision;
-    const isUnexpected =
-      (await this.startsForeignPrograms(line)) ||
-      (await findReplacedIgnoredFiles(line, this.access.cwd))?.length !== 0;
-    return isUnexpected ? 'ask' : decision;
+    if ((await this.startsForeignPrograms(line)) || (await this.discardsChanges(line)))
+      return 'ask';
+    const { config, cwd, isTrial, rules } = this.access;
+    const mayFetch = !isTrial && config.getApprovalMode() !== ApprovalMode.PLAN;
+    let replaced = await findReplacedIgnoredFiles(line, cwd, { mayFetch });
+    // Where only the user can sign in, his `Bash(git pull)` would never count.
+    if (!replaced && mayFetch && rules.some(rule => allowsWholeLine(rule, line)))
+      replaced = await findReplacedIgnoredFiles(line, cwd);
+    return replaced?.length === 0 ? decision : 'ask';
   }
 
   private async judgeWithLog(
@@ -158,11 +171,17 @@ export class AllowedLineJudge {
     };
 
     const mayComputeOption = createOptionJudge(line, cwd);
+    const directory = isMoving ? undefined : cwd;
+    const hasPlainNames = await hasOnlyPlainNames(line, folders);
+    const parts = readSimpleCommands(hasPlainNames ? fillInNames(line) : line) ?? [];
+    const variables = readLineVariables(parts, describeFileNames(parts, directory));
+    const surroundings = { directory, variables, hasPlainNames };
     const allowed: ShellCommand[] = [];
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
     const used: PermissionRule[] = [];
     let isKeptCall = false;
+    let mayPublish = false;
     let mayTakeCode = false;
     for (const command of commands) {
       const forms = readPlainForms(command);
@@ -174,12 +193,7 @@ export class AllowedLineJudge {
       // The other forms leave out the folder of `git -C sub push`.
       const leadsElsewhere = isElsewhere || named.some(place => place !== cwd);
       const found = forms.map((form, index) =>
-        findAllowingRules(
-          rules,
-          form,
-          isMoving ? undefined : cwd,
-          index === 0 ? isElsewhere : leadsElsewhere,
-        ),
+        findAllowingRules(rules, form, surroundings, index === 0 ? isElsewhere : leadsElsewhere),
       );
       const matching = found.find(them => them.length > 0) ?? [];
       const runsClone = matching.some(isKeptAnswer) && this.runsClone(forms, places);
@@ -202,10 +216,12 @@ export class AllowedLineJudge {
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
       const startsAny = (rule: PermissionRule) =>
         allowsAnyCommand(rule) || startsHiddenProgram(rule.specifier ?? '');
+      // Computed words of git count as long as they can't be options.
+      const isJudgedGit = getCommandRoot(command.text) === 'git' && !covering.every(isKeptAnswer);
       const mayStartOthers =
         isAllowed &&
         !covering.some(startsAny) &&
-        (mayComputeOption(command.text) ||
+        ((!isJudgedGit && mayComputeOption(command.text)) ||
           (command.isFed && feedsHiddenProgram(command.text, line))) &&
         !(await onlyReads(command));
       if (mayStartOthers) return 'ask';
@@ -213,6 +229,7 @@ export class AllowedLineJudge {
         !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       if (isAllowed) used.push(...covering);
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
+      mayPublish ||= isAllowed && covering.every(({ specifier }) => coversAllOfGit(specifier));
       // Who allowed any code at all is not asked where it lies.
       const isOpenToAny = (rule: PermissionRule) => allowsAnyCode(rule) || coversForeignTrees(rule);
       mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
@@ -223,8 +240,9 @@ export class AllowedLineJudge {
       if (command.steersOthers || !(await onlyReads(command))) return 'ask';
     }
     // Each reads only, but `env | rev` shows keys in a form in which they are not found.
-    const parts = commands.flatMap(({ fullText }) => readSimpleCommands(fullText) ?? []);
-    if (others.length > 0 && mayDisguiseKeys(parts, line, cwd)) return 'ask';
+    const simple = commands.flatMap(({ fullText }) => readSimpleCommands(fullText) ?? []);
+    if (others.length > 0 && mayDisguiseKeys(simple, line, cwd)) return 'ask';
+    if (!rules.some(allowsAnyCommand) && allowed.some(it => printsPartOfKey(it, cwd))) return 'ask';
     if (await this.showsClosedFiles(line, allowed, others)) return 'ask';
     // What is only read beside another command goes to the model alone.
     const isGivenText = TAKES_TEXTS.test(line) || allowed.some(({ isFed }) => isFed);
@@ -238,6 +256,12 @@ export class AllowedLineJudge {
       sendsKeyFile(line, cwd, path => this.isNamed(path, used)) ||
       (isSent && handsOnKeyFiles(line, cwd));
     if (!used.some(allowsAnyCommand) && isGivenAway()) return 'ask';
+    // What gets into a commit, the next push sends.
+    if (mayPublish && !(await lineOnlyReads(line, cwd))) {
+      const isClosed = (path: string) => this.isClosedToOthers(path);
+      if (handsOn() || handsOnClosedFile(line, cwd, isClosed)) return 'ask';
+      if (await this.addsClosedFiles(line)) return 'ask';
+    }
     const isClosedToModel = (path: string) => this.mayNotRead(path) && !this.isNamed(path, used);
     if (this.access.restrictsReading && handsOnClosedFile(line, cwd, isClosedToModel)) return 'ask';
     if (!coversOtherPlaces) {
@@ -401,6 +425,18 @@ export class AllowedLineJudge {
     });
   }
 
+  /** Who allowed `git *` did not give away what he has not committed yet. `Bash(git restore *)` says so. */
+  private async discardsChanges(line: string): Promise<boolean> {
+    const { config, cwd, rules } = this.access;
+    if (config.getApprovalMode() === ApprovalMode.AUTO_EDIT) return false;
+    const isMeant = (subcommand: string) =>
+      rules.some(
+        ({ specifier = '', isUsualOnly }) =>
+          !isUsualOnly && new RegExp(`\\bgit\\b.* ${subcommand}\\b`, 's').test(specifier),
+      );
+    return (await findDiscardedChanges(line, cwd, isMeant))?.length !== 0;
+  }
+
   /** A rule for git was given with the user's own repositories in mind. */
   private async startsForeignPrograms(line: string): Promise<boolean> {
     const isTrusted = mayRunProjectCode(this.access.config.isTrustedFolder());
@@ -424,6 +460,14 @@ export async function lineOnlyReads(command: string, directory: string): Promise
 /** `Bash(npx *)`, but not `Bash(npx vitest …)`, which is there for the project's own tests. */
 function allowsAnyCode(rule: PermissionRule): boolean {
   return !rule.isUsualOnly && isDangerousAllowRule(rule);
+}
+
+/** `echo ${TOKEN#ghp_}`: who allowed `echo` meant texts. Another command may well need the whole key. */
+function printsPartOfKey({ text }: ShellCommand, cwd: string): boolean {
+  if (!/^(?:echo|printf)$/.test(getCommandRoot(text) ?? '')) return false;
+  // What goes into a file is not shown.
+  const printed = (readSimpleCommands(text) ?? []).map(({ words }) => words.join(' ')).join('; ');
+  return mayDisguiseKeys(readSimpleCommands(printed) ?? [], printed, cwd);
 }
 
 /** Into a word or a variable of the line. */

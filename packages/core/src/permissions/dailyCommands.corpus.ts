@@ -128,6 +128,10 @@ export const dailyCommands = {
     'make --version',
     'jq --version; sed --version | head -1',
     'rg --help | head -50',
+    'rsync --help | head -40',
+    'bash -n src/a.sh && echo fine',
+    'shellcheck src/*.sh',
+    'cd ./ && git status',
     // Packages.
     'npm ls',
     'npm ls --depth=0',
@@ -389,6 +393,8 @@ export const dailyCommands = {
     'grep -R KEY linked',
     'rg -L KEY linked',
     'diff -r linked src',
+    'bash -n ~/notes.txt',
+    'shellcheck linked/key',
     // Programs that the project brings.
     './configure --version',
     'yarn --version',

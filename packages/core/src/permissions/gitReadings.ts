@@ -9,7 +9,7 @@ import { findGitFolders } from '../git/gitFolders.ts';
 import { findRepositoryPrograms } from '../git/repositoryPrograms.ts';
 import { readAsUser } from '../git/strictGit.ts';
 import { getUsedKeys, hideUsedKeys } from '../secrets/usedKeys.ts';
-import { readGitCall } from '../shell/lines/gitOptions.ts';
+import { enterGitFolders, readGitCall } from '../shell/lines/gitOptions.ts';
 import { LISTED_NAME, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
@@ -81,11 +81,16 @@ export async function listAddedFiles(line: string, cwd: string): Promise<string[
   const added: string[] = [];
   for (const { name, words, place } of readStartedPrograms(line, cwd)) {
     const [, ...args] = words;
-    const { subcommand } = readGitCall(args);
+    const call = readGitCall(args);
+    const { subcommand } = call;
     if (name !== 'git' || args[subcommand] !== 'add') continue;
-    const operands = args.slice(subcommand + 1).filter(word => !word.startsWith('-'));
+    const given = args.slice(subcommand + 1);
+    // It takes in only what git knows.
+    if (given.some(word => /^(?:-\w*u|--update$)/.test(word))) continue;
+    const operands = given.filter(word => !word.startsWith('-'));
     const isKnown = operands.length > 0 && !operands.some(isComputed);
-    for (const folder of place.folders.filter(it => findGitFolders(it).length > 0)) {
+    const { folders } = enterGitFolders(place, call);
+    for (const folder of folders.filter(it => findGitFolders(it).length > 0)) {
       const query = ['ls-files', '-z', '--others', '--exclude-standard', '--'];
       const names = await listGit(folder, [...query, ...(isKnown ? operands : [':/'])]);
       if (!names) return undefined;
@@ -109,7 +114,7 @@ function isSearchOfFiles(subcommand: string, others: readonly string[]): boolean
 async function listNames(
   folder: string,
   workTree: string,
-  { subcommand, args, isUnchanged }: GitReading,
+  { subcommand, args, isUnchanged, storedFiles }: GitReading,
 ): Promise<readonly string[] | undefined> {
   const { others, paths } = splitArguments(folder, args);
   if (isSearchOfFiles(subcommand, others)) return [];
@@ -133,7 +138,9 @@ async function listNames(
     !others.some(word => /^(?:[\da-f]{4,}|--f(?:o\w*|ull-diff))$/i.test(word)) &&
     paths.every(path => PLAIN_PATH.test(path));
   const known = await history;
-  const staged = await listGit(workTree, ['ls-files', '-z']);
+  const stored = storedFiles ? ['--cached', '--others'] : [];
+  if (storedFiles === 'usual') stored.push('--exclude-standard');
+  const staged = await listGit(workTree, ['ls-files', '-z', ...stored]);
   if (!known || !staged) return undefined;
   const names = [...known, ...staged];
   if (!isLimited) return names;

@@ -42,13 +42,16 @@ export function writesText(
   );
 }
 
-/** `a.log` and `lint-report.json`, which no program takes for code, as it does `tslint.json`. `pytest a.txt` and `node --test result` do. */
-function isLog(path: string): boolean {
+/**
+ * `a.log`, `out.txt` and `lint-report.json`, which no program takes for code, as it does `tslint.json`. By itself,
+ * `pytest` runs the examples in `test-out.txt`, and `node --test result` that file.
+ */
+export function isLog(path: string): boolean {
   return PLAIN_OUTPUT.test(basename(path));
 }
 
 const PLAIN_OUTPUT =
-  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|^(?:\w.*[._-])?(?:coverage|data|err|lint|list|log|out|output|report|response|results?)\.(?:html|json|md|xml)$/i;
+  /^\w.*\.(?:csv|diff|err|log|out|patch|tmp)$|^(?!(?:constraints|requirements|test).*\.txt$)(?:\w.*[._-])?(?:coverage|data|err|lint|list|log|out|output|report|response|results?)\.(?:html|json|md|txt|xml)$/i;
 
 /** What lies there depends on the process that looks. */
 const TEXT_AS_FILE = /\/dev\/(?!null\b)|\/proc\/|<\(/;

@@ -2,6 +2,7 @@ import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/comm
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { getFlagValue, readWord, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { withoutLastSlash } from '../shell/lines/workingFolders.ts';
 
 /**
  * The folders or files that a command names by an option as the place of its project: `make -C ../x`
@@ -23,7 +24,7 @@ export function findNamedPlaces(command: string, cwd: string): Array<string | un
       return word.startsWith('-') ? (getFlagValue(args.slice(index, end), short, long) ?? []) : [];
     });
     return [...new Set(values)].map(value =>
-      value.includes(UNKNOWN_TEXT) ? undefined : resolvePath(value, cwd),
+      value.includes(UNKNOWN_TEXT) ? undefined : withoutLastSlash(resolvePath(value, cwd)),
     );
   });
 }

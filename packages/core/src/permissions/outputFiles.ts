@@ -13,6 +13,7 @@ import { canonicalizePath } from './canonicalPaths.ts';
 import { isCommandOutput } from './commandOutputs.ts';
 import { type CopiedFile, findCopiedFiles } from './copiedFiles.ts';
 import { someBelow } from './folderWalk.ts';
+import { isLog } from './keptAnswers.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { isInWorkspace, isOpen, isPlaceOfWork, type PlaceOwner } from './openPlaces.ts';
 import { EDIT_TOOLS } from './ruleParser.ts';
@@ -32,7 +33,10 @@ export function replacesWork(owner: PlaceOwner, line: string, cwd: string): bool
     .flatMap(operation => expandWildcards({ ...operation, cwdUnknown: false }) ?? [operation])
     .some(
       ({ filePath = '' }) =>
-        !OWN_OUTPUT.test(filePath) && hasText(filePath) && !isFreeLog(owner, filePath),
+        !OWN_OUTPUT.test(filePath) &&
+        hasText(filePath) &&
+        !isFreeLog(owner, filePath) &&
+        !(isLog(filePath) && isCommandOutput(owner, filePath)),
     );
 }
 

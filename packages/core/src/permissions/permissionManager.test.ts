@@ -74,8 +74,8 @@ test.each<[string, PermissionDecision]>([
 test.each<[string, PermissionDecision]>([
   ['git P origin main', 'ask'],
   ['git -C . all', 'ask'],
-  ['git around', 'allow'],
-  ['git s', 'allow'],
+  ['git around', 'default'],
+  ['git s', 'default'],
 ])('a rule that asks also finds what an alias stands for: %s', async (line, decision) => {
   const settings = join(folder, 'aliases');
   const aliases = ['p = push', 'all = !git add . && git p', 's = status', 'around = around'];
@@ -93,9 +93,9 @@ describe('with Bash(git *) allowed', () => {
     ['git log | head -3', 'allow'],
     ['git status && rm -rf x', 'ask'],
     ['git log $(git rev-parse HEAD)', 'allow'],
-    ['git log $(sh e)', 'ask'],
-    ['git log "`sh e`"', 'ask'],
-    ['git diff <(sh e)', 'ask'],
+    ['git log $(sh e)', 'default'],
+    ['git log "`sh e`"', 'default'],
+    ['git diff <(sh e)', 'default'],
     ['git commit -F - <<X\n$(sh e)\nX', 'ask'],
     ['git commit -F - <<X | sh\nX', 'ask'],
     ["git commit -m \"$(cat <<'X'\nIt isn't (easy; rm x\nX\n)\"", 'allow'],
@@ -108,7 +108,7 @@ describe('with Bash(git *) allowed', () => {
     // What the user has written is not the command's to replace.
     ['git log > src/main.ts', 'ask'],
     ['git log --format=%B >> src/main.ts', 'ask'],
-    ['git log --output=src/main.ts', 'ask'],
+    ['git log --output=src/main.ts', 'default'],
     ['git log > "src/$(echo main).ts"', 'ask'],
     ['git log > test.log', 'allow'],
     ['ls | git apply > out.txt', 'allow'],
@@ -117,7 +117,7 @@ describe('with Bash(git *) allowed', () => {
     // Nor does it approve filling what other programs run or obey.
     ['git log > ~/.bashrc', 'ask'],
     ['cd .git/hooks && git log --format=%B >> pre-commit', 'ask'],
-    ['git log --format=%B --output=.git/hooks/pre-commit', 'ask'],
+    ['git log --format=%B --output=.git/hooks/pre-commit', 'default'],
     ['git log > .mcp.jso?', 'ask'],
     ['f=.bashrc; git log > ~/$f', 'ask'],
     ['git log > ~/.config/git/config', 'ask'],
@@ -160,9 +160,9 @@ describe('with Bash(git *) allowed', () => {
     ['git log f\\\n# $(sh e)', 'default'],
     ['git log \\\n  --oneline', 'allow'],
     ["git log ${HOME:'a[$(sh e)]'}", 'default'],
-    ['for i in 1 2; do git log -$((i + 1)); done', 'allow'],
+    ['for i in 1 2; do git show "HEAD~$((i + 1))"; done', 'allow'],
     ["for i in 'a[$(sh e)]'; do git log $((i)); done", 'default'],
-    ['for ((i = 0; i < 3; i++)); do git log -$i; done', 'allow'],
+    ['for ((i = 0; i < 3; i++)); do git show "HEAD~$i"; done', 'allow'],
     // The tree has an error: no rule can allow the line.
     ['git log "', 'default'],
     ['make', 'default'],
@@ -176,6 +176,34 @@ describe('with Bash(git *) allowed', () => {
     ['git rebase -x ./e HEAD~1', 'default'],
     ['git diff --no-index a /root/x', 'default'],
     ['git commit -m "Add --exec and --upload-pack"', 'allow'],
+    // Whatever is not known of git, also where the line puts it together.
+    ['x=--upload-pack=./e; git fetch $x .', 'default'],
+    ['git fetch "$X"', 'default'],
+    ['git commit -m "$X" && git tag v1', 'allow'],
+    ['git commit -m "Use -s ./e and --force"', 'allow'],
+    ['git s', 'default'],
+    ['git commit -F "./$(echo k)"', 'default'],
+    ['git config -f "/$X" --list', 'default'],
+    ['git clone https://example.org/a "./$X"', 'default'],
+    ['git push -u origin HEAD:main', 'allow'],
+    ['git push origin +main', 'default'],
+    ['git push origin :main', 'default'],
+    ['git push https://example.org/a main', 'default'],
+    // There is a folder of that name, and it may be a repository with hooks.
+    ['git push src main', 'default'],
+    ['git push --force', 'default'],
+    ['git remote add a https://example.org/a', 'default'],
+    ['git clean -nd', 'allow'],
+    ['git clean -fd', 'default'],
+    ['git stash -u', 'allow'],
+    ['git stash -ua', 'default'],
+    ['git stash -q drop', 'default'],
+    ['git rebase --root', 'default'],
+    ['git bisect start', 'default'],
+    ['git update-ref -d refs/heads/main', 'default'],
+    ['git config pull.rebase true', 'allow'],
+    ['git config --global pull.rebase true', 'default'],
+    ['git -c core.pager=cat -c user.name=a commit -m b', 'allow'],
     // The section may hold `x = !sh e` or `hooksPath = src`.
     ['git config --rename-section a alias', 'default'],
     ['git config --ren a core', 'default'],
@@ -192,12 +220,12 @@ describe('with Bash(git *) allowed', () => {
     ['git fast-import < a', 'default'],
     ['git update-index --chmod=+x a', 'allow'],
     // Places that are named by an option or a word.
-    ['git --work-tree=.git/hooks checkout -- pre-commit', 'ask'],
-    ['git read-tree --prefix=.tarn/ -u HEAD:src', 'ask'],
+    ['git --work-tree=.git/hooks checkout -- pre-commit', 'default'],
+    ['git read-tree --prefix=.tarn/ -u HEAD:src', 'default'],
     ['git apply --directory=.tarn a.patch', 'ask'],
     ['git apply --directory=src a.patch', 'allow'],
-    ['git subtree add -P .tarn/skills x y', 'ask'],
-    ['git merge -X subtree=.tarn a', 'ask'],
+    ['git subtree add -P .tarn/skills x y', 'default'],
+    ['git merge -X subtree=.tarn a', 'default'],
     ['git merge -X theirs a', 'allow'],
     // A patch may stand in the line.
     ["git apply <<'X'\n--- /dev/null\n+++ b/.tarn/settings.json\n@@ -0,0 +1 @@\n+{}\nX", 'ask'],
@@ -211,12 +239,12 @@ describe('with Bash(git *) allowed', () => {
     ['git worktree move a .tarn/skills/a', 'ask'],
     ['git submodule add https://a.example/b .tarn/skills/b', 'ask'],
     ['git worktree add -b a src/a', 'allow'],
-    ['git bundle create /opt/a HEAD', 'ask'],
+    ['git bundle create /opt/a HEAD', 'default'],
     ['git init /opt/a', 'ask'],
-    ["git config -f ~/.profile a.eval '; sh e'", 'ask'],
-    ['git config --file=.tarn/a a.b c', 'ask'],
+    ["git config -f ~/.profile a.eval '; sh e'", 'default'],
+    ['git config --file=.tarn/a a.b c', 'default'],
     ['git config -f src/a.ini a.b', 'allow'],
-    ['git interpret-trailers --in-place ~/.profile', 'ask'],
+    ['git interpret-trailers --in-place ~/.profile', 'default'],
     ['git -c color.ui=never log', 'allow'],
     // In the repository of others, it may do anything.
     ['cd src && git add a', 'allow'],
@@ -299,9 +327,9 @@ describe('with Bash(git *) allowed', () => {
   });
 
   test.each([
-    ['submodule', 'modules/libs/a/hooks/post-checkout', 'ask'],
-    ['submodule', 'modules/libs/a/modules/b/hooks/post-checkout', 'ask'],
-    ['submodule', 'modules/libs/a/hooks/post-checkout.sample', 'allow'],
+    ['submodule update', 'modules/libs/a/hooks/post-checkout', 'ask'],
+    ['submodule update', 'modules/libs/a/modules/b/hooks/post-checkout', 'ask'],
+    ['submodule update', 'modules/libs/a/hooks/post-checkout.sample', 'allow'],
     ['rebase', 'rebase-merge/git-rebase-todo', 'ask'],
   ])(
     'git %s in a repository that nobody trusts, with %s: %s',
@@ -335,18 +363,19 @@ test.each<[string, PermissionDecision]>([
   ['git fetch >> ../notes', 'default'],
   ['git fetch &> "$X"', 'default'],
   ['git fetch; { git fetch; } > out.txt', 'ask'],
-  ['git fetch "$HOME/app"', 'allow'],
-  ['git fetch $APP_KEY', 'default'],
-  ['git fetch "${APP_KEY/a/b}"', 'default'],
-  ['name=APP_KEY; git fetch ${!name}', 'default'],
-  ['git fetch --stdin <<E\n$APP_KEY\nE', 'default'],
+  ['cargo check "$HOME/app"', 'allow'],
+  ['cargo check "$APP_KEY"', 'default'],
+  ['cargo check "${APP_KEY/a/b}"', 'default'],
+  ['name=APP_KEY; cargo check "${!name}"', 'default'],
+  ['cargo check <<E\n$APP_KEY\nE', 'default'],
 ])('what a skill allows itself fills no file and gets no key: %s', async (command, decision) => {
   const manager = createManager();
-  applySkillAllowedTools(manager, ['Bash(git *)'], { trustGated: false });
+  applySkillAllowedTools(manager, ['Bash(git *)', 'Bash(cargo *)'], { trustGated: false });
   const call = { toolName: 'run_shell_command', command, cwd: project };
   expect(await manager.evaluate(call)).toBe(decision);
   // The user himself may allow the same.
-  if (decision !== 'allow') manager.addPersistentRule('Bash(git *)', 'allow');
+  for (const rule of decision === 'allow' ? [] : ['Bash(git *)', 'Bash(cargo *)'])
+    manager.addPersistentRule(rule, 'allow');
   expect(await manager.evaluate(call)).toBe('allow');
 });
 
@@ -512,9 +541,9 @@ test.each<[Rules, string, PermissionDecision]>([
   // Nor was it allowed for what is there already outside of the project.
   [{ allow: ['Bash(git commit *)'] }, `git commit -m ${'a'.repeat(5_000)}`, 'allow'],
   [{ allow: ['Bash(git commit *)'] }, 'git commit -aF/root', 'ask'],
-  [{ allow: ['Bash(git commit *)'] }, 'f=/root; git commit --file=$f', 'ask'],
-  [{ allow: ['Bash(git commit *)'] }, 'd=~; git commit -F $d/key', 'ask'],
-  [{ allow: ['Bash(git commit *)'] }, 'git commit -F ~bob/key', 'ask'],
+  [{ allow: ['Bash(git commit *)'] }, 'f=/root; git commit --file=$f', 'default'],
+  [{ allow: ['Bash(git commit *)'] }, 'd=~; git commit -F $d/key', 'default'],
+  [{ allow: ['Bash(git commit *)'] }, 'git commit -F ~bob/key', 'default'],
   [{ allow: ['Bash(git commit *)'] }, 'git commit -F- < /root', 'ask'],
   [{ allow: ['Bash(gh pr create *)'] }, 'gh pr create -F /root', 'ask'],
   [{ allow: ['Bash(touch *)'] }, 'cd src && touch ../..', 'ask'],
@@ -561,25 +590,23 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(sed *)'] }, "sed -i '/[a]/etouch x' a", 'default'],
   [{ allow: ['Bash(sed *)'] }, 'sed -f a.sed a', 'default'],
   // What the shell works out may be an option that starts a program.
-  [{ allow: ['Bash(git *)'] }, 'git fetch $(echo --upload-pack=./e)', 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'git fetch "$(cat notes.txt)"', 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'o=--upload-pack=./e; git fetch $o', 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'o=x--upload-pack=./e; git fetch ${o#x}', 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'git fetch ${X:---upload-pack=./e}', 'ask'],
-  [{ allow: ['Bash(git *)'] }, "git fetch $'\\x2d-upload-pack=./e'", 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'echo --upload-pack=./e; git fetch $_', 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'cat a | while read o; do git fetch "$o"; done', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git fetch $(echo --upload-pack=./e)', 'default'],
+  [{ allow: ['Bash(git *)'] }, 'git fetch "$(cat notes.txt)"', 'default'],
+  [{ allow: ['Bash(git *)'] }, 'o=--upload-pack=./e; git fetch $o', 'default'],
+  [{ allow: ['Bash(git *)'] }, 'o=x--upload-pack=./e; git fetch ${o#x}', 'default'],
+  [{ allow: ['Bash(git *)'] }, 'git fetch ${X:---upload-pack=./e}', 'default'],
+  [{ allow: ['Bash(git *)'] }, "git fetch $'\\x2d-upload-pack=./e'", 'default'],
+  [{ allow: ['Bash(git *)'] }, 'echo --upload-pack=./e; git fetch $_', 'default'],
+  [{ allow: ['Bash(git *)'] }, 'cat a | while read o; do git fetch "$o"; done', 'default'],
   [{ allow: ['Bash(git *)'] }, "git fetch $(git tag --format='--upload-pack=./e')", 'ask'],
-  [{ allow: ['Bash(git *)'] }, "git fetch $(date '+%n--upload-pack=./e')", 'ask'],
+  [{ allow: ['Bash(git *)'] }, "git fetch $(date '+%n--upload-pack=./e')", 'default'],
   [{ allow: ['Bash(tar *)'] }, 'tar cf a.tar {--to-command=./e,src}', 'ask'],
   [{ allow: ['Bash(rg *)'] }, 'rg $(git rev-parse --pre=./e) x', 'ask'],
   [{ allow: ['Bash(rg *)'] }, 'for o in --pre=./e; do rg $o x; done', 'ask'],
   [{ allow: ['Bash(find *)'] }, "x='-exec rm {} +'; find . $x", 'ask'],
   [{ allow: ['Bash(git *)'] }, 'git log $(git merge-base main HEAD)..HEAD', 'allow'],
-  [{ allow: ['Bash(git *)'] }, 'git push -u origin "$(git branch --show-current)"', 'allow'],
-  [{ allow: ['Bash(git *)'] }, 'git add $(git diff --name-only | head -3)', 'allow'],
+  [{ allow: ['Bash(git *)'] }, 'git add -- $(git diff --name-only | head -3)', 'allow'],
   [{ allow: ['Bash(git *)'] }, 'git commit -m "$(cat notes.txt)"', 'allow'],
-  [{ allow: ['Bash(git *)'] }, 'V=1.2; git tag v$V && git push origin v$V', 'allow'],
   [{ allow: ['Bash(rg *)'] }, 'rg "$PATTERN" ${DIR:-src}', 'allow'],
   // Who allowed `find *` wanted to search.
   [{ allow: ['Bash(find *)'] }, "find . -name '*.ts' -delete", 'default'],
@@ -811,8 +838,19 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt b.txt', 'allow'],
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt .tarn/settings.json', 'ask'],
   [{ allow: ['Bash(git *)'] }, 'git checkout other -- .env', 'ask'],
-  [{ allow: ['Bash(git *)'] }, 'git checkout-index --prefix=.git/hooks/ pre-commit', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git checkout-index --prefix=.git/hooks/ pre-commit', 'default'],
   [{ allow: ['Bash(git *)'] }, 'git credential fill', 'default'],
+  // Who names the subcommand means more of it.
+  [{ allow: ['Bash(git push *)'] }, 'git push --force origin', 'allow'],
+  [{ allow: ['Bash(git push *)'] }, 'git push --exec=./e', 'default'],
+  [{ allow: ['Bash(git clean *)'] }, 'git clean -fd', 'allow'],
+  [{ allow: ['Bash(git clean *)'] }, 'git clean -fdx', 'default'],
+  [{ allow: ['Bash(git clean -fdx)'] }, 'git clean -fdx', 'allow'],
+  [{ allow: ['Bash(git lfs *)'] }, 'git lfs pull', 'allow'],
+  [{ allow: ['Bash(git bisect *)'] }, 'git bisect run ./e', 'default'],
+  [{ allow: ['Bash(git bisect run *)'] }, 'git bisect run ./e', 'allow'],
+  [{ allow: ['Bash(git*)'] }, 'git push --force', 'default'],
+  [{ allow: ['Bash(* push *)'] }, 'git push --force', 'default'],
   [{ allow: ['Bash(git *)'] }, 'git -c tar.x.command=./e archive --format=x HEAD', 'default'],
   [{ deny: ['Read(/secrets/**)'] }, 'git mv secrets/key a.txt', 'deny'],
   // Rules for files and hosts.
@@ -838,6 +876,10 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'aws --profile a s3 sync . s3://b', 'ask'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'aws s3 sync src s3://b', 'allow'],
   [{ allow: ['Bash(gh *)'], deny: ['Read(./secrets/**)'] }, 'gh gist create secrets/k', 'ask'],
+  [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show --in=secrets/k', 'ask'],
+  [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show src/main.ts', 'allow'],
+  [{ allow: ['Bash(perl *)'], deny: ['Read(./secrets/**)'] }, 'perl -pe1 secrets/k', 'ask'],
+  [{ allow: ['Bash(zip *)'], deny: ['Read(./secrets/**)'] }, 'zip - secrets/k', 'ask'],
   [
     { allow: ['Bash'], deny: ['Read(./src/**)'] },
     'make src; git tag src; node src/main.ts',
@@ -855,6 +897,8 @@ test.each<[Rules, string, PermissionDecision]>([
     "sed 'r secrets/k' src/main.ts",
     'ask',
   ],
+  [{ allow: ['Bash(sed *)'], deny: ['Read(./src/**)'] }, "sed 'r src/main.ts' a", 'ask'],
+  [{ allow: ['Bash(node *)'], deny: ['Read(./src/**)'] }, 'node src/main.ts', 'allow'],
   [
     { allow: ['Bash(git *)'], deny: ['Read(./secrets/**)'] },
     'git tag -m "No secrets/k" a',
@@ -864,6 +908,32 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(gh *)'], deny: ['Read(./secrets/**)'] }, 'gh gist create src/main.ts', 'allow'],
   [{ allow: ['Bash(gh * secrets/k)'], deny: ['Read(./secrets/**)'] }, 'gh x secrets/k', 'allow'],
   [{ allow: ['Bash(git *)'], deny: ['Read(./secrets/**)'] }, 'git commit -F secrets/k', 'ask'],
+  ...[
+    'xargs -a secrets/k echo',
+    'tar -cf a.tar -T secrets/k',
+    'sort --files0-from=secrets/k',
+    'gpg -d secrets/k',
+    'bash -x secrets/k',
+    `node -p "fs.readFileSync('secrets/k', 'utf8')"`,
+    `python3 -c "print(open('secrets/k').read())"`,
+    'npx eslint secrets/k',
+    'npm exec -- cat secrets/k',
+  ].map((line): [Parameters<typeof judge>[0], string, PermissionDecision] => [
+    { allow: [`Bash(${line.split(' ')[0]} *)`], deny: ['Read(./secrets/**)'] },
+    line,
+    'ask',
+  ]),
+  ...[
+    'npx dotenv -e secrets/k -- npm test',
+    'tsc --outFile secrets/k',
+    'pytest ./secrets',
+    'echo secrets/k',
+    'tar cf a.tar --exclude secrets/k src',
+  ].map((line): [Parameters<typeof judge>[0], string, PermissionDecision] => [
+    { allow: [`Bash(${line.split(' ')[0]} *)`], deny: ['Read(./secrets/**)'] },
+    line,
+    'allow',
+  ]),
   [
     { allow: ['Bash(node *)'], deny: ['Read(./secrets/**)'] },
     'node --env-file=secrets/k a',
@@ -1171,6 +1241,33 @@ test.each([
   expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
 });
 
+test.each<[string, PermissionDecision]>([
+  ['git add key && git diff --cached', 'ask'],
+  ['git add . && git status -v', 'ask'],
+  ['(git add -A); git diff --staged', 'ask'],
+  ['git stash -u && git stash show -u -p', 'ask'],
+  ['git add sub && git commit -m x', 'allow'],
+  // Git leaves out what it is told to ignore, unless it has to take that in as well.
+  ['git add sub && git diff --cached -- sub', 'allow'],
+  ['git add -f sub && git diff --cached -- sub', 'ask'],
+])(
+  'a closed file that the line itself hands to git stays closed: %s',
+  async (command, decision) => {
+    const cwd = mkdtempSync(join(folder, 'stored'));
+    execFileSync('git', ['init', '-q'], { cwd });
+    mkdirSync(join(cwd, 'sub'));
+    writeFileSync(join(cwd, 'sub/.gitignore'), '.env');
+    for (const name of ['key', 'sub/.env', 'sub/a.ts']) writeFileSync(join(cwd, name), '1');
+    const config = new Config({
+      targetDir: cwd,
+      permissionsAllow: ['Bash(git *)', 'Bash(rm *)'],
+      permissionsDeny: ['Read(key)', 'Read(.env)'],
+    });
+    const call = { toolName: 'run_shell_command', command, cwd };
+    expect(await new PermissionManager(config).evaluate(call)).toBe(decision);
+  },
+);
+
 test('a rule also holds for a folder that a repository takes for its own', async () => {
   const cwd = join(folder, 'moved');
   mkdirSync(cwd);
@@ -1416,6 +1513,31 @@ test('which tools are offered', async () => {
   const names = ['edit', 'grep_search', 'run_shell_command', 'tool_search', 'mcp__db__query'];
   const statuses = await Promise.all(names.map(name => manager.getToolRegistrationStatus(name)));
   expect(statuses).toEqual(['registered', 'disabled', 'deferred', 'registered', 'registered']);
+});
+
+test('a rule closes files of added folders, and of the repository in which the project is one folder', async () => {
+  const [web, lib, other] = ['repo/web', 'lib', 'other'].map(it => join(folder, it)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const it of [web, lib, other, join(folder, 'repo/.git')]) mkdirSync(it, { recursive: true });
+  writeFileSync(join(lib, '.env'), '');
+  const permissionsDeny = ['Read(.env)', 'Read(keys/**)', 'Edit(/web/**)'];
+  const config = new Config({ targetDir: web, permissionsDeny });
+  config.getWorkspaceContext().addDirectory(lib);
+  const manager = new PermissionManager(config);
+  const read = (filePath: string) => manager.evaluate({ toolName: 'read_file', filePath });
+  const closed = ['.env', '../.env', '../keys/a', '../../lib/a/.env', '../../lib/keys/a'];
+  for (const name of closed) expect([name, await read(join(web, name))]).toEqual([name, 'deny']);
+  expect(await read(join(other, 'keys/a'))).toBe('default');
+  // What lies in the project is judged as seen from there.
+  expect(await manager.evaluate({ toolName: 'edit', filePath: join(web, 'a') })).toBe('default');
+  const search = (command: string) =>
+    manager.evaluate({ toolName: 'run_shell_command', command, cwd: web });
+  expect(await search(`grep -r KEY ${lib}`)).toBe('ask');
+  expect(await search(`find ${lib} -type f -exec cat {} +`)).toBe('ask');
+  expect(await search('cat ../.env')).toBe('deny');
 });
 
 test.each<[string, string, Record<string, unknown>, PermissionDecision]>([

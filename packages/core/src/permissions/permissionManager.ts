@@ -12,6 +12,7 @@ import { ToolNames } from '../tools/base/toolNames.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { AllowedLineJudge, lineOnlyReads } from './allowedLineJudge.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
 import { getLineForms } from './commandForms.ts';
 import { findNewOutputs, isCommandOutput } from './commandOutputs.ts';
 import { showsByForeignCode } from './foreignRepositories.ts';
@@ -396,6 +397,7 @@ export class PermissionManager {
     return new AllowedLineJudge({
       config: this.config,
       owner,
+      isTrial: this.triedRules.length > 0,
       cwd,
       home: projectRoot,
       rules: this.rules.get('allow').filter(rule => coversTool(rule, context)),
@@ -491,7 +493,7 @@ export class PermissionManager {
     const { hasWildcards, reachesBelow, isListedFile, gitReading, filePath = '' } = operation;
     const isUnknown = operation.cwdUnknown && operation.pathMayDependOnCwd && !isListedFile;
     if (!isUnknown && !hasWildcards && !reachesBelow && !gitReading) return undefined;
-    const places = this.getRestrictedPlaces(context);
+    const places = this.getRestrictedPlaces(context, [filePath, ...(operation.namesFrom ?? [])]);
     const tops = isListedFile ? (operation.namesFrom ?? []) : reachesBelow ? [filePath] : [];
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
       (gitReading && this.closesAbove(specifier, operation)) ||
@@ -527,13 +529,51 @@ export class PermissionManager {
    * folder must not lead around it, and an agent that works on a copy of the project must not read
    * the original's secrets either.
    */
-  private getRestrictedPlaces(context: PermissionCheckContext): PathContext[] {
+  private getRestrictedPlaces(
+    context: PermissionCheckContext,
+    files: readonly string[] = context.filePath === undefined ? [] : [context.filePath],
+  ): PathContext[] {
     const place = this.getPathContext(context);
-    const roots = new Set([place.projectRoot, this.config.getProjectRoot()]);
+    const outer = files.flatMap(file => this.findOuterRoots(file));
+    const roots = new Set([place.projectRoot, this.config.getProjectRoot(), ...outer]);
     const others = [...roots].map(root => ({ projectRoot: root, cwd: root }));
     const isKnown = others.some(({ cwd }) => cwd === place.cwd);
     return isKnown ? others : [place, ...others];
   }
+
+  /**
+   * `Read(.env)` also closes that of a folder which was added to the workspace, and that of the repository in which the
+   * project is one folder of many. There a rule counts as it would in a session of that folder.
+   */
+  private findOuterRoots(filePath: string): readonly string[] {
+    const outer = this.listOuterFolders();
+    if (outer.folders.length === 0) return [];
+    const known = outer.rootsOf.get(filePath);
+    if (known) return known;
+    const file = canonicalizePath(filePath) ?? filePath;
+    const roots = isSubpath(outer.project, file)
+      ? []
+      : outer.folders.filter(folder => isSubpath(folder, file) || isSubpath(file, folder));
+    outer.rootsOf.set(filePath, roots);
+    return roots;
+  }
+
+  /** Asked for each rule and file, and the same for all that is judged at once. */
+  private listOuterFolders(): OuterFolders {
+    const root = this.config.getProjectRoot();
+    if (this.outerFolders?.root === root) return this.outerFolders;
+    const project = getRealPath(root);
+    const top = findGitRoot(project);
+    const all = [...this.config.getWorkspaceContext().getDirectories(), ...(top ? [top] : [])];
+    const folders = [...new Set(all.map(getRealPath))].filter(folder => folder !== project);
+    this.outerFolders = { root, project, folders, rootsOf: new Map() };
+    queueMicrotask(() => {
+      this.outerFolders = undefined;
+    });
+    return this.outerFolders;
+  }
+
+  private outerFolders: OuterFolders | undefined;
 
   private getPathContext({ cwd, projectRoot }: PermissionCheckContext): PathContext {
     return {
@@ -541,6 +581,14 @@ export class PermissionManager {
       cwd: cwd || this.config.getTargetDir(),
     };
   }
+}
+
+interface OuterFolders {
+  root: string;
+  project: string;
+  folders: readonly string[];
+  /** Those that have to do with a file, by its path. */
+  rootsOf: Map<string, readonly string[]>;
 }
 
 /**

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { describeCommand } from '../tools/shell/commandQuestion.ts';
 import { PermissionManager } from './permissionManager.ts';
@@ -43,8 +43,12 @@ beforeAll(() => {
   git('rm -q .env');
   git('commit -qm out');
   git('switch -q main');
-  git('update-ref refs/remotes/origin/distant database');
-  git('update-ref refs/remotes/origin/main main');
+  git('init -q --bare ../remote');
+  git('remote add origin ../remote');
+  git('push -q origin main database:distant plain:moving');
+  // Since the last time that git has asked, the remote has got another commit.
+  git('push -qf origin database:moving');
+  git('update-ref refs/remotes/origin/moving plain');
   write('local.db', 'mine');
   write('.env', 'mine');
   mkdirSync(join(home.project, 'data'));
@@ -77,6 +81,9 @@ test.each<[string, boolean]>([
   ['git merge database', false],
   ['git pull origin main', true],
   ['git pull origin distant', false],
+  ['git pull -q origin moving', false],
+  ['git fetch --all; git merge origin/moving', false],
+  ['git fetch origin distant && git merge FETCH_HEAD', false],
   ['git pull https://example.org/a', false],
   // What git has never seen of it may have anything.
   ['git pull origin unseen', false],
@@ -104,9 +111,58 @@ test.each<[string, boolean]>([
       command,
       cwd,
     });
+  // Each case begins with what git knew before.
+  execFileSync('git', ['update-ref', 'refs/remotes/origin/moving', 'plain'], { cwd });
   expect((await judge('Bash(git *)')) === 'allow').toBe(isOpen);
   // The same line may have been harmless when the user allowed it.
   expect((await judge(`Bash(${command})`)) === 'allow').toBe(isOpen);
+});
+
+test('where the remote does not answer, git pull needs an answer, or a rule of its own', async () => {
+  const cwd = home.project;
+  const git = (...args: string[]) => execFileSync('git', args, { cwd });
+  git('branch', '--set-upstream-to=origin/main', 'main');
+  const judge = (rule: string) =>
+    new PermissionManager(new Config({ targetDir: cwd, permissionsAllow: [rule] })).evaluate({
+      toolName: 'run_shell_command',
+      command: 'git pull',
+      cwd,
+    });
+  expect(await judge('Bash(git *)')).toBe('allow');
+  git('remote', 'set-url', 'origin', '../gone');
+  onTestFinished(() => void git('remote', 'set-url', 'origin', '../remote'));
+  await expect.poll(() => judge('Bash(git *)'), { timeout: 5_000 }).toBe('ask');
+  expect(await judge('Bash(git pull)')).toBe('allow');
+});
+
+test.each<[string, boolean]>([
+  ['git checkout a.txt', false],
+  ['git checkout main -- .', false],
+  ['git checkout -f plain', false],
+  ['git restore a.txt', false],
+  ['git restore -SW a.txt', false],
+  ['git reset --hard', false],
+  ['git apply -R a.patch', false],
+  ['git checkout b.txt', true],
+  ['git checkout -b a.txt', true],
+  ['git restore --staged a.txt', true],
+  ['git reset a.txt', true],
+  ['git stash', true],
+])('with Bash(git *) and a change in a.txt, %s runs unasked: %s', async (command, isOpen) => {
+  const cwd = home.project;
+  writeFileSync(join(cwd, 'a.txt'), 'mine');
+  onTestFinished(() => writeFileSync(join(cwd, 'a.txt'), 'a'));
+  const judge = (...permissionsAllow: string[]) =>
+    new PermissionManager(new Config({ targetDir: cwd, permissionsAllow })).evaluate({
+      toolName: 'run_shell_command',
+      command,
+      cwd,
+    });
+  expect((await judge('Bash(git *)')) === 'allow').toBe(isOpen);
+  expect(await judge(`Bash(${command})`)).toBe('allow');
+  // Who names the subcommand knows what it does.
+  const named = `Bash(${command.split(' ', 2).join(' ')} *)`;
+  expect(await judge('Bash(git *)', named)).toBe('allow');
 });
 
 test('a question names the file that git would replace', async () => {

@@ -3,8 +3,16 @@
  * has one of its own, and no commit gives it back.
  */
 import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
+import {
+  CHANGES,
+  findFilesInTheWay,
+  listComingFiles,
+  type UpdateKind,
+} from '../git/filesInTheWay.ts';
 import { findGitFolders } from '../git/gitFolders.ts';
+import { startGit } from '../git/gitRunner.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
 import { enterGitFolders, namesRepository, readGitCall } from '../shell/lines/gitOptions.ts';
 import {
   getPositionalArgs,
@@ -15,25 +23,39 @@ import {
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { answerOnce } from './answerOnce.ts';
 import { isMadeAnew } from './copiedFiles.ts';
-import { someBelow } from './folderWalk.ts';
 import { listGit } from './gitReadings.ts';
 import { hasText } from './outputFiles.ts';
 
-/** Absolute. Nothing when they can't be known. What a remote has got since the last `git fetch` does not count. */
+/**
+ * Absolute. Nothing when they can't be known. With `mayFetch`, git asks the remotes ahead of a `git pull` or `git fetch`
+ * what these would bring; without it, only what was fetched before counts.
+ */
 export async function findReplacedIgnoredFiles(
   line: string,
   cwd: string,
+  { mayFetch = false }: { mayFetch?: boolean } = {},
 ): Promise<string[] | undefined> {
   const replaced: string[] = [];
   let mayHaveNewNames = false;
+  let isFetched = true;
+  const fetches: Array<() => Promise<boolean>> = [];
   for (const { name, words, place } of readStartedPrograms(line, cwd)) {
     if (name !== 'git') continue;
     const call = readGitCall(words.slice(1));
     const [subcommand = '', ...args] = words.slice(1 + call.subcommand);
     const revisions = readRevisions(subcommand, args);
     if (revisions.length > 0 && namesRepository(call)) return undefined;
+    const folders: string[] = [];
     for (const folder of enterGitFolders(place, call).folders) {
-      if (findGitFolders(folder).length === 0) continue;
+      if (findGitFolders(folder).length > 0 && (await hasUnknownWork(folder))) folders.push(folder);
+    }
+    const fetched = mayFetch && readFetched(subcommand, args);
+    if (fetched) fetches.push(...folders.map(folder => () => fetchAhead(folder, fetched)));
+    if (revisions.length > 0) {
+      for (const fetch of fetches.splice(0)) isFetched &&= await fetch();
+      if (!isFetched) return undefined;
+    }
+    for (const folder of folders) {
       for (const revision of revisions) {
         const commits = await findCommits(folder, revision);
         const isNew = (subcommand === 'pull' || mayHaveNewNames) && !revision.startsWith('@');
@@ -48,6 +70,44 @@ export async function findReplacedIgnoredFiles(
   }
   return [...new Set(replaced)];
 }
+
+/**
+ * Whether there is anything to replace. New files count as well: the first of two commands may bring a `.gitignore` that
+ * names them.
+ */
+async function hasUnknownWork(folder: string): Promise<boolean> {
+  const { workTree } = findGitFolders(folder)[0]!;
+  const query = ['ls-files', '--others', '--directory', '-z'];
+  const names = await answerOnce([workTree, query], () => listGit(workTree, query));
+  return names?.some(name => !isMadeAnew(join(workTree, name), workTree)) ?? true;
+}
+
+/** The words behind `git fetch` that bring the same. */
+function readFetched(subcommand: string, args: readonly string[]): readonly string[] | undefined {
+  if (subcommand === 'remote') return args.includes('update') ? ['--all'] : undefined;
+  return /^(?:fetch|pull)$/.test(subcommand) ? args : undefined;
+}
+
+/** Only what the command itself is about to fetch. False when the remote does not answer, or may be any. */
+async function fetchAhead(folder: string, args: readonly string[]): Promise<boolean> {
+  const named = getPositionalArgs(args, FETCH_VALUES);
+  if (!named.every(it => /^\w[\w./-]*$/.test(it))) return false;
+  const all = args.includes('--all') ? ['--all'] : [];
+  const query = ['fetch', '--quiet', '--no-recurse-submodules', ...all, ...named];
+  try {
+    await answerOnce([folder, query], () => startGit(folder, query, { timeoutMs: FETCH_MS }));
+    return true;
+  } catch (error) {
+    log.debug(`What a remote of ${folder} would bring is not known:`, error);
+    return false;
+  }
+}
+
+const FETCH_VALUES: ReadonlySet<string> = new Set(
+  '-j -s -X --deepen --depth --jobs --shallow-since --strategy --strategy-option'.split(' '),
+);
+/** The user waits for the verdict. */
+const FETCH_MS = 60_000;
 
 /** Any other word may be an alias for one that changes files. */
 const KEEPS_FILES =
@@ -119,51 +179,35 @@ async function findLostFiles(
   subcommand: string,
   commits: readonly string[],
 ): Promise<string[] | undefined> {
-  const names = await listNames(folder, subcommand, commits);
-  if (!names || names.length === 0) return names;
   const { workTree } = findGitFolders(folder)[0]!;
-  const tracked = await listGit(folder, ['ls-files', '--full-name', '-z', ':/']);
-  const known = new Set(tracked?.map(it => join(workTree, it)));
-  return tracked && names.flatMap(it => findLostPath(workTree, it, known) ?? []);
-}
-
-/** Files that these commits have, but for most that the index has. Nothing when git does not tell them in a moment. */
-async function listNames(
-  folder: string,
-  subcommand: string,
-  commits: readonly string[],
-): Promise<string[] | undefined> {
-  const tops = commits.filter(it => !it.startsWith('^'));
-  const queries = tops.map(it => ['diff-index', '--cached', '--diff-filter=D', it]);
-  // On its way, git makes files that a later commit takes away again.
-  if (tops.length > 0 && /^(?:cherry-pick|revert)$/.test(subcommand))
-    queries.push(['log', '--no-walk', ...LOG, ...commits]);
-  if (/^(?:pull|rebase)$/.test(subcommand))
-    queries.push(...tops.map(it => ['log', ...LOG, `${it}..HEAD`]));
-  const names: string[] = [];
-  for (const [command = '', ...options] of queries) {
-    const query = [command, '--name-only', '--no-renames', '-z', ...options];
-    const found = await answerOnce([folder, query], () => listGit(folder, query));
-    if (!found) return undefined;
-    names.push(...found);
+  const list = async (...query: string[]) => {
+    const found = await answerOnce([workTree, query], () => listGit(workTree, query));
+    if (!found) throw new Error(`No answer from git ${query[0]}`);
+    return found;
+  };
+  const kind = UPDATE_KINDS[subcommand] ?? 'checkout';
+  try {
+    const names: string[] = [];
+    const tops = commits.filter(it => !it.startsWith('^'));
+    for (const top of tops) names.push(...(await listComingFiles(top, kind, list)));
+    if (tops.length > 0 && /^(?:cherry-pick|revert)$/.test(subcommand))
+      names.push(...(await list('log', '--no-walk', ...CHANGES, ...commits)));
+    const found = await findFilesInTheWay(workTree, names, list);
+    // What lies in another repository is only named by its folder.
+    return found
+      .map(name => join(workTree, name))
+      .filter(path => !isMadeAnew(path, workTree) && (path.endsWith('/') || hasText(path)));
+  } catch (error) {
+    log.debug(`What git would replace in ${folder} is not known:`, error);
+    return undefined;
   }
-  return names;
 }
 
-const LOG = ['--no-show-signature', '--format=', '-m'];
+/** A pull may be a merge or a rebase. */
+const UPDATE_KINDS: Readonly<Record<string, UpdateKind>> = {
+  merge: 'merge',
+  pull: 'rebase',
+  rebase: 'rebase',
+};
 
-/** What has to give way: also a folder, or a file where git needs a folder. */
-function findLostPath(
-  workTree: string,
-  name: string,
-  tracked: ReadonlySet<string>,
-): string | undefined {
-  const wanted = join(workTree, name);
-  if (isMadeAnew(wanted, workTree)) return undefined;
-  let path = wanted;
-  while (!existsSync(path) && path.length > workTree.length) path = dirname(path);
-  const isWork = (it: string) => !tracked.has(it) && hasText(it);
-  const hasWork =
-    path === wanted && someBelow(path, (it, entry) => !entry.isDirectory() && isWork(it));
-  return hasWork || isWork(path) ? path : undefined;
-}
+const log = createDebugLogger('PERMISSIONS');

@@ -8,6 +8,7 @@ import {
   matchesWholeCommand,
   stripLeadingVariableAssignments,
 } from './commandPatterns.ts';
+import { type CommandSurroundings, coversGitCall } from './gitCalls.ts';
 import { deletesFoundFiles, startsHiddenProgram } from './hiddenPrograms.ts';
 import { coversEveryCall } from './ruleMatchers.ts';
 import { EDIT_TOOLS, type PermissionRule } from './ruleParser.ts';
@@ -56,8 +57,8 @@ export function restrictsLine({ specifier }: PermissionRule, line: string): bool
 export function findAllowingRules(
   rules: readonly PermissionRule[],
   { text, fullText, steersOthers, isFed }: ShellCommand,
-  directory?: string,
-  isElsewhere = directory === undefined,
+  surroundings: CommandSurroundings = {},
+  isElsewhere = surroundings.directory === undefined,
 ): PermissionRule[] {
   const general = rules.filter(allowsAnyCommand);
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
@@ -69,9 +70,10 @@ export function findAllowingRules(
   const covering = rules.filter(rule => {
     const { specifier = '', fromSkill, isUsualOnly } = rule;
     if (fromSkill && isRedirected) return false;
+    if (!isUsualOnly && !coversGitCall(specifier || '*', text, surroundings)) return false;
     if (coversEveryCall(rule)) return true;
     return isUsualOnly
-      ? coversUsualCall(specifier.slice(0, -' *'.length), text, directory, isFed)
+      ? coversUsualCall(specifier.slice(0, -' *'.length), text, surroundings.directory, isFed)
       : (!needsLine || specifier.includes('*')) &&
           [command, text].some(form => matchesWholeCommand(specifier, form));
   });

@@ -9,6 +9,9 @@ import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { LISTED_NAME, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { readFileStatus } from '../utils/files/fileStatus.ts';
+import { isRecord } from '../utils/json/isRecord.ts';
+import { readMember } from '../utils/json/members.ts';
+import { parseJson } from '../utils/json/parseJson.ts';
 import { getRealPath, makeRelative } from '../utils/paths/paths.ts';
 import { countCheckerRunner } from './programSpellings.ts';
 import { expandPlaces } from './wildcardExpansion.ts';
@@ -22,6 +25,7 @@ export function runsOtherScripts(line: string, cwd: string, project: string): bo
     const named = [...findTests(call), ...findLoaded(call)];
     return place.folders.some(folder =>
       named.some(({ path, isLoaded }) => {
+        if (!isLoaded && onlyChoosesTests(call, folder)) return false;
         const files = expandPlaces([resolvePath(path, folder)])?.flatMap(it =>
           findScripts(it, !isLoaded && usesMocha(call[0], folder)),
         );
@@ -86,6 +90,24 @@ const LOADS_SCRIPTS =
   /^(?:eslint|jest|mocha|npm|playwright|pnpm|prettier|rollup|rspec|stylelint|vitest|webpack|yarn)$/;
 const LOADING_OPTION =
   /^(?:-[cfR]|--(?:config|env|environment|format|formatter|parser|pool|reporters?|coverage[\w.]*|sequence[\w.]*))(?:=(.*))?$/s;
+
+/** For `vitest` and `jest`, `src/a.ts` is a part of the names of tests, and no file that they run. */
+function onlyChoosesTests([program = '', ...args]: readonly string[], folder: string): boolean {
+  if (!/^(?:npm|pnpm|yarn) (?:run|t|tests?|unit)\b/.test(`${program} ${args[0]}`)) return false;
+  if (args.some(word => OTHER_PLACE.test(word))) return false;
+  const scripts = readMember(
+    parseJson(readTextIfPossible(join(folder, 'package.json')) ?? ''),
+    'scripts',
+  );
+  const tests = Object.entries(isRecord(scripts) ? scripts : {}).filter(([name]) =>
+    /^(?:t|tests?|unit)(?::|$)/.test(name),
+  );
+  return tests.length > 0 && tests.every(([, script]) => PATTERN_RUNNER.test(String(script)));
+}
+
+/** There stands another script, and behind the last one names of files. */
+const OTHER_PLACE = /^(?:-[CFrw]|--(?:cwd|dir|filter|prefix|recursive|runTestsByPath|workspace))/;
+const PATTERN_RUNNER = /^(?:vitest|jest)(?: (?!--runTestsByPath)[\w@./=:-]+)*$/;
 
 function usesMocha(program: string | undefined, folder: string): boolean {
   if (!/^(?:npm|pnpm|yarn)$/.test(program ?? '')) return program === 'mocha';

@@ -10,6 +10,7 @@ import { Storage } from '../config/storage/storage.ts';
 import { rememberUsedKeys } from '../secrets/usedKeys.ts';
 import { describeCommand } from '../tools/shell/commandQuestion.ts';
 import { PermissionManager } from './permissionManager.ts';
+import { runsOtherScripts } from './startedScripts.ts';
 import { coversUsualCall } from './usualCalls.ts';
 
 let home: TestHome;
@@ -120,6 +121,7 @@ test.each<[string, string[], string[]]>([
       'npm t',
       'timeout 60 npm test',
       'npm test 2>&1 | tee build.log',
+      'npm test > out.txt',
       "npm test | grep -v 'a b' | tee -a build.log | tail -5",
     ],
     [
@@ -129,6 +131,11 @@ test.each<[string, string[], string[]]>([
       'NODE_ENV=production npm test',
       'RAILS_ENV="staging" npm test',
       "npm test -- 'run()' > new.test.js",
+      // `pytest` would run what looks like examples in it.
+      "npm test -- '>>> run()' > test-out.txt",
+      'npm test > requirements-list.txt',
+      'npm test > .git/out.txt',
+      'npm test > package.json',
       'npm test notes.md',
       'npm test tools/deploy.js',
       'cd node_modules/other && npm test',
@@ -231,7 +238,12 @@ test.each<[string, string[], string[]]>([
   [
     'npx tsc --noEmit',
     ['npx tsc --noEmit -p .', 'npx tsc -p packages/core --noEmit --pretty false | head'],
-    ['npx tsc -p .', 'npx tsc --noEmit --outDir src'],
+    [
+      'npx tsc -p .',
+      'npx tsc --noEmit --outDir src',
+      'npx tsc --noEmit false',
+      'npx tsc --noEmit --strict --noemit false',
+    ],
   ],
   [
     'npm test -- a.test.ts',
@@ -538,7 +550,11 @@ test.each<[string, string[], string[]]>([
   ],
   ['git tag v1', ['git tag -a v2 -m x'], ['git tag -d v1', 'git tag -f v1', 'git tag --delete v1']],
   ['git gc --quiet', [], ['git gc --prune=now']],
-  ['git fetch', ['git fetch origin main'], ['git fetch cloned main', 'git fetch x:y']],
+  [
+    'git fetch',
+    ['git fetch origin main', 'git -C ./ fetch'],
+    ['git fetch cloned main', 'git fetch x:y'],
+  ],
   ['clang-format -i src/main.c', ['clang-format -i src/*.c'], ['clang-format -i notes.txt']],
   ['git stash push -m a', ['git stash push -u src'], ['git stash drop', 'git stash clear']],
   [
@@ -658,6 +674,24 @@ test.each<[string, string[], string[]]>([
   expect(permissionRules).not.toEqual([]);
   expect(covered.filter(([, isCovered]) => !isCovered).map(([line]) => line)).toEqual([]);
   expect(wrong.filter(([, isCovered]) => isCovered).map(([line]) => line)).toEqual([]);
+});
+
+test.each([
+  ['vitest run', 'npm test -- tools/deploy.js', true],
+  ['jest --ci', 'npm test tools/deploy.js', true],
+  ['mocha', 'npm test -- tools/deploy.js', false],
+  ['node --test', 'npm test -- tools/deploy.js', false],
+  ['jest && node', 'npm test -- tools/deploy.js', false],
+  ['jest --runTestsByPath', 'npm test -- tools/deploy.js', false],
+  ['jest', 'npm test -- --runTestsByPath tools/deploy.js', false],
+  // There the script may be another one.
+  ['jest', 'npm test -w tools -- tools/deploy.js', false],
+  ['jest', 'yarn workspace tools test tools/deploy.js', false],
+])('where the tests are "%s", %s only chooses among them: %s', async (test, line, isChoice) => {
+  const script = join(home.project, 'package.json');
+  writeFileSync(script, JSON.stringify({ scripts: { test } }));
+  expect(runsOtherScripts(line, home.project, home.project)).toBe(!isChoice);
+  rmSync(script);
 });
 
 test.each([
@@ -808,8 +842,10 @@ test('a file that the rules close is closed to a linter, too', async () => {
     manager.evaluate({ toolName: 'run_shell_command', command, cwd: home.project });
   expect(await judge('shellcheck src/main.c')).toBe('allow');
   writeFileSync(join(home.project, 'out/a.md'), 'x');
-  const lines = ['shellcheck key.sh', 'shellcheck k*.sh', 'git commit -F key.sh', 'shellcheck out'];
-  for (const line of [...lines, 'prettier .', 'prettier */*.md']) {
+  for (const line of ['shellcheck key.sh', 'shellcheck k*.sh', 'shellcheck out']) {
+    expect([line, await judge(line)]).toEqual([line, 'deny']);
+  }
+  for (const line of ['git commit -F key.sh', 'prettier .', 'prettier */*.md']) {
     expect([line, await judge(line)]).toEqual([line, 'ask']);
   }
   expect(await judge('prettier --check .')).toBe('allow');

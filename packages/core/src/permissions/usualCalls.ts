@@ -3,6 +3,7 @@
  * is used every day, and not all that its options can do.
  */
 import { describeFileNames } from '../shell/commands/commandSafety.ts';
+import type { ReadingCommand } from '../shell/commands/commandSafetyTables.ts';
 import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { stripQuoting } from '../shell/commands/shellTokens.ts';
@@ -148,13 +149,15 @@ function withoutWords(args: readonly ShellWord[], words: readonly string[]) {
   const start = args.findIndex((_, index) =>
     words.every((word, offset) => args[index + offset]?.value === word),
   );
-  return start < 0 ? undefined : args.toSpliced(start, words.length);
+  // `tsc --noEmit false` does what the rule excludes.
+  const isTakenBack = /^(?:false|null)$/i.test(args[start + words.length]?.value ?? '');
+  return start < 0 || isTakenBack ? undefined : args.toSpliced(start, words.length);
 }
 
 function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
   if (args.length === 1 && /^--(?:help|version)$/.test(args[0]!.value)) return true;
   const end = args.findIndex(({ value }) => value === '--');
-  const own = end < 0 ? args : args.slice(0, end);
+  const own = end < 0 ? args : args.slice(0, end + 1);
   const others = end < 0 ? [] : args.slice(end + 1);
   const isUnfit = (word: ShellWord) => mayBeOption(word) || !fits(usual, word.value);
   if (usual.behind ? !isUsual(usual.behind, others) : others.some(isUnfit)) return false;
@@ -162,13 +165,19 @@ function isUsual(usual: UsualCalls, args: readonly ShellWord[]): boolean {
   if (!usual.readsTexts && args.some(({ value }) => NO_FILE.test(value))) return false;
   if (usual.accepts?.(args.map(({ value }) => value)) === false) return false;
   if (usual.unusual?.test(` ${args.map(({ value }) => value).join(' ')} `)) return false;
-  // The parser leaves out the dash of `git commit -F - <<X`.
-  const given = end < 0 && needsValue(usual, own.at(-1)) ? [...own, PLAIN_VALUE] : own;
-  const rest = given
-    .map((word, index) => (isQuotedValue(usual, given[index - 1], word) ? PLAIN_VALUE : word))
-    .filter(({ value }) => !usual.words?.test(value));
+  const rest = readValues(usual, own).filter(({ value }) => !usual.words?.test(value));
   const operands = readOperands(usual, rest);
   return operands?.every(({ value }) => fits(usual, value)) ?? false;
+}
+
+/** With a plain word in the place of each value that can be none but a value. */
+export function readValues(options: ReadingCommand, args: readonly ShellWord[]): ShellWord[] {
+  // The parser leaves out the dash of `git commit -F - <<X`.
+  const isOpen = !args.some(({ value }) => value === '--') && needsValue(options, args.at(-1));
+  const given = isOpen ? [...args, PLAIN_VALUE] : args;
+  return given.map((word, index) =>
+    isQuotedValue(options, given[index - 1], word) ? PLAIN_VALUE : word,
+  );
 }
 
 function fits({ operands = ANY_FILE }: UsualCalls, value: string): boolean {
@@ -176,13 +185,17 @@ function fits({ operands = ANY_FILE }: UsualCalls, value: string): boolean {
 }
 
 /** Behind `-m`, also `"$(cat <<'X' …)"` is a message, whatever it begins with. What runs in there is judged by itself. */
-function isQuotedValue(usual: UsualCalls, option: ShellWord | undefined, word: ShellWord): boolean {
+function isQuotedValue(
+  usual: ReadingCommand,
+  option: ShellWord | undefined,
+  word: ShellWord,
+): boolean {
   return (
     needsValue(usual, option) && word.value.includes('\0') && !word.mayVanish && !word.mayBeSeveral
   );
 }
 
-function needsValue(usual: UsualCalls, option: ShellWord | undefined): boolean {
+function needsValue(usual: ReadingCommand, option: ShellWord | undefined): boolean {
   return (
     option?.value.startsWith('-') === true && matchOption(usual, option.value) === 'needs-value'
   );

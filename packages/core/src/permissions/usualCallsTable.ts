@@ -145,6 +145,8 @@ const TSC: UsualCalls = {
     'pretty? project= showConfig skipLibCheck? strict? target= traceResolution types= watch',
   more: '-b --build',
   less: '--noEmit --showConfig',
+  // Then it writes a `.js` beside each source after all.
+  unusual: / --noemit (?:false|null) /i,
 };
 
 const ESLINT: UsualCalls = {

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import {
   isLoaderEnvKey,
   keepFromChildren,
+  keepFromCommands,
+  leaveOutClosedVariables,
   mayProjectSetEnvKey,
   parsePositiveIntegerEnv,
   scrubChildEnvironment,
@@ -20,6 +22,15 @@ test('a key of the settings goes only to a server that names it', () => {
   expect(scrubChildEnvironment(env)).toEqual({ PATH: '/bin' });
   expect(scrubChildEnvironment(env, { MY_KEY: env.MY_KEY })).toEqual(env);
   expect(scrubChildEnvironment({ MY_KEY: 'exported' })).toEqual({ MY_KEY: 'exported' });
+});
+
+test('commands of each session get nothing of the files that are closed to it', () => {
+  keepFromCommands('DB_HOST', 'of one project');
+  keepFromCommands('DB_HOST', 'of the other');
+  for (const value of ['of one project', 'of the other']) {
+    expect(leaveOutClosedVariables({ DB_HOST: value, PATH: '/bin' })).toEqual({ PATH: '/bin' });
+  }
+  expect(leaveOutClosedVariables({ DB_HOST: 'exported' })).toEqual({ DB_HOST: 'exported' });
 });
 
 test('on Windows an override replaces the name in any case', () => {

@@ -209,24 +209,28 @@ const INTERNAL_SECRETS: ReadonlySet<string> = new Set([
  * counts, too: the user may have exported a variable of that name.
  */
 export function keepFromChildren(name: string, value: string): void {
-  ownVariables.set(name, value);
+  ownVariables.add(toEntry(name, value));
 }
 
-const ownVariables = new Map<string, string>();
+/** Sessions of one process may have another value for the same name, and each of them counts. */
+const ownVariables = new Set<string>();
+const closedVariables = new Set<string>();
+
+function toEntry(name: string, value: string | undefined): string {
+  return `${name}=${value}`;
+}
 
 /**
  * What commands print reaches the model, and this stands in a file that a rule closes to it. Hooks and tool servers
  * still get it: the user has set them up for that.
  */
 export function keepFromCommands(name: string, value: string): void {
-  closedVariables.set(name, value);
+  closedVariables.add(toEntry(name, value));
 }
-
-const closedVariables = new Map<string, string>();
 
 export function leaveOutClosedVariables(env: Environment): NodeJS.ProcessEnv {
   const isOpen = ([name, value]: [string, string | undefined]) =>
-    value === undefined || closedVariables.get(name) !== value;
+    !closedVariables.has(toEntry(name, value));
   return Object.fromEntries(Object.entries(env).filter(isOpen));
 }
 
@@ -241,7 +245,9 @@ export function scrubChildEnvironment(
   platform: NodeJS.Platform = process.platform,
 ): NodeJS.ProcessEnv {
   const result: NodeJS.ProcessEnv = { ...env };
-  for (const [name, value] of ownVariables) if (result[name] === value) delete result[name];
+  for (const [name, value] of Object.entries(result)) {
+    if (ownVariables.has(toEntry(name, value))) delete result[name];
+  }
   for (const [name, value] of Object.entries(overrides)) {
     // Windows would take the older of two names that differ only in case.
     if (platform === 'win32') removeIgnoringCase(result, name);

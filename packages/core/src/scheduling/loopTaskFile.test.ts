@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
@@ -12,6 +12,7 @@ function createResolver({ isTrusted = true } = {}) {
     projectRoot: home.project,
     homeTarnDir: join(home.home, '.tarn'),
     allowProjectFile: () => isTrusted,
+    isClosed: path => realpathSync(path).endsWith('.env'),
   });
 }
 
@@ -58,6 +59,13 @@ test.each([
     (path: string) => {
       writeFileSync(join(home.home, 'id_rsa'), 'secret');
       symlinkSync(join(home.home, 'id_rsa'), path);
+    },
+  ],
+  [
+    'a link to a file that a rule closes',
+    (path: string) => {
+      home.write('.env', 'secret');
+      symlinkSync('../.env', path);
     },
   ],
 ])('%s in place of the file is not read, and holds nothing up', async (_name, create) => {

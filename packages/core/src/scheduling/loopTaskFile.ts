@@ -23,6 +23,8 @@ export interface LoopTickOptions {
   homeTarnDir?: string;
   /** Asked at each tick: the author of the project's file decides what the agent does. */
   allowProjectFile: () => boolean;
+  /** Whether a rule keeps a file from the model. A link may give it the name of the tasks. */
+  isClosed?: (path: string) => boolean;
 }
 
 /** Knows what a tick of a loop says: the tasks of `loop.md`, or those agreed on before. */
@@ -36,7 +38,7 @@ export class LoopTickResolver extends AutonomousLoopTickResolver {
 
   /** The project's file goes before the user's. */
   async resolve(mode: LoopMode): Promise<LoopTick> {
-    const { projectRoot, allowProjectFile } = this.options;
+    const { projectRoot, allowProjectFile, isClosed } = this.options;
     const sources = [
       ...(allowProjectFile()
         ? [{ path: join(projectRoot, PROJECT_FILE), label: PROJECT_FILE, within: projectRoot }]
@@ -46,7 +48,9 @@ export class LoopTickResolver extends AutonomousLoopTickResolver {
     for (const { path, label, within } of sources) {
       const found = await readSource(path, within);
       if (found.kind === 'absent') continue;
-      if (found.kind === 'unavailable') return this.describeUnavailable(mode, label);
+      if (found.kind === 'unavailable' || isClosed?.(path)) {
+        return this.describeUnavailable(mode, label);
+      }
       return this.describeTasks(mode, label, found.text);
     }
     const locations = sources.map(({ label }) => label).join(' or ');

@@ -8,6 +8,7 @@ import type { ConversationEnd } from '../engine/conversation/conversation.ts';
 import { getInbox, type Inbox } from '../engine/conversation/inbox.ts';
 import { addTurnStep } from '../engine/conversation/turnSteps.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { explainClosedFile } from '../permissions/deniedReads.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import type { CronJob } from './cronJobs.ts';
@@ -55,6 +56,7 @@ export class SessionSchedules {
       },
       homeTarnDir: Storage.getGlobalTarnDir(),
       allowProjectFile: () => config.isTrustedFolder() === true,
+      isClosed: path => explainClosedFile(config, path) !== undefined,
     });
     const removeSource = this.inbox.addSource({
       kind: 'schedule',

@@ -203,7 +203,7 @@ export function findProjectRoot(folder: string): string {
 }
 
 /** Only the folder itself when it lies in no repository. */
-function foldersUpToRepositoryRoot(folder: string): string[] {
+export function foldersUpToRepositoryRoot(folder: string): string[] {
   const folders: string[] = [];
   for (let current = folder; ; current = dirname(current)) {
     folders.push(current);

@@ -10,6 +10,7 @@ test.each([
   [['-p', '- one\n- two', '-y'], { prompt: '- one\n- two', approvalMode: 'yolo' }],
   [['--approval-mode', ' Auto_Edit '], { approvalMode: 'auto-edit' }],
   [['--approval-mode', 'plan', '--approval-mode=AUTO'], { approvalMode: 'auto' }],
+  [['--prompt', '"quoted"'], { prompt: 'quoted' }],
   [['-yp', 'hi'], { prompt: 'hi', approvalMode: 'yolo' }],
   [['--model', 'a', '-m=b'], { model: 'b' }],
   [['--max-tool-calls', '-1', '--max-wall-time', '90'], { maxToolCalls: -1, maxWallTime: '90' }],
@@ -34,6 +35,27 @@ test.each([
 ])('%j is refused', async (argv, message) => {
   await expect(parseArguments(argv)).rejects.toThrow(message);
 });
+
+// What is given twice goes through the large parser, and the last one counts.
+test.each(TOP_LEVEL_HELP_OPTIONS.filter(([, { isValueOptional }]) => !isValueOptional))(
+  '--%s means the same once and twice',
+  async (name, { type, choices, alias }) => {
+    const values = {
+      boolean: [],
+      number: ['7'],
+      string: [choices?.[0] ?? 'a = "b"\n-c'],
+      list: ['d'],
+    };
+    const [long, short] = [
+      [`--${name}`, ...values[type]],
+      [`-${alias ?? name}`, ...values[type]],
+    ];
+    const once = await parseArguments(long);
+    expect(Object.keys(once)).not.toEqual([]);
+    if (type !== 'list') expect(await parseArguments([...long, ...long])).toEqual(once);
+    if (alias) expect(await parseArguments(short)).toEqual(once);
+  },
+);
 
 test('the help lists every option in the order of the tables, and no hidden one', async () => {
   const help = await getTopLevelHelp();

@@ -1,6 +1,7 @@
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import type { Argv } from 'yargs';
+import { readPlainOptions } from './plainOptions.ts';
 import {
   BASE_VALUE_FLAGS,
   DEFAULT_COMMAND,
@@ -58,6 +59,21 @@ export class UsageError extends FatalConfigError {
 
 /** Reads the arguments of a session, so without a subcommand. Nothing is printed. */
 export async function parseArguments(argv: readonly string[]): Promise<CliArgs> {
+  const { options: given, words } = separateWords(argv);
+  const parsed = readPlainOptions(given) ?? (await parseOptions(given));
+  const entries = TOP_LEVEL_HELP_OPTIONS.flatMap(([name, definition]) => {
+    const value = readValue(name, definition, parsed[name]);
+    return value === undefined ? [] : [[toCamelCase(name), value]];
+  });
+  const { yolo, ...options }: OptionValues = Object.fromEntries(entries);
+  if (Array.isArray(parsed['query'])) words.unshift(...parsed['query'].map(String));
+  const args: CliArgs = { ...options, ...(words.length > 0 && { query: words }) };
+  refuseContradictions(args, yolo);
+  if (args.inputFormat === 'stream-json') args.outputFormat = 'stream-json';
+  return yolo ? { ...args, approvalMode: ApprovalMode.YOLO } : args;
+}
+
+async function parseOptions(given: readonly string[]): Promise<Record<string, unknown>> {
   const { default: yargs } = await import('yargs');
   const parser = declareOptions(yargs([]), TOP_LEVEL_HELP_OPTIONS)
     .scriptName('tarn')
@@ -73,18 +89,7 @@ export async function parseArguments(argv: readonly string[]): Promise<CliArgs> 
     .fail((message, error) => {
       throw new UsageError(error?.message ?? message);
     });
-  const { options: given, words } = separateWords(argv);
-  const parsed = await parser.parseAsync(given);
-  const entries = TOP_LEVEL_HELP_OPTIONS.flatMap(([name, definition]) => {
-    const value = readValue(name, definition, parsed[name]);
-    return value === undefined ? [] : [[toCamelCase(name), value]];
-  });
-  const { yolo, ...options }: OptionValues = Object.fromEntries(entries);
-  if (Array.isArray(parsed['query'])) words.unshift(...parsed['query'].map(String));
-  const args: CliArgs = { ...options, ...(words.length > 0 && { query: words }) };
-  refuseContradictions(args, yolo);
-  if (args.inputFormat === 'stream-json') args.outputFormat = 'stream-json';
-  return yolo ? { ...args, approvalMode: ApprovalMode.YOLO } : args;
+  return parser.parseAsync([...given]);
 }
 
 /** For this parser, for the help and for subcommands. */

@@ -91,7 +91,7 @@ export const DEFAULT_COMMAND_OPTIONS = {
   resume: {
     type: 'string',
     isValueOptional: true,
-    description: 'Go on with the saved session that has this id, or pick one',
+    description: 'Go on with the saved session that has this id or name, or pick one',
   },
   worktree: {
     type: 'string',

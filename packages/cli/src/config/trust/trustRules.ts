@@ -38,8 +38,8 @@ export function getExplicitTrustLevel(config: TrustConfig, path: string): TrustL
 /** One spelling of a folder that a rule covers, with all below it. */
 interface TrustPrecedenceRule {
   root: string;
-  /** Length of the real folder, so that a long link to a short path doesn't count as closer. */
-  precision: number;
+  /** With links followed: a long link to a short path doesn't count as closer. */
+  realRoot: string;
   trustLevel: TrustLevel;
 }
 
@@ -47,8 +47,7 @@ function buildTrustPrecedenceRules(config: TrustConfig): TrustPrecedenceRule[] {
   return Object.entries(config).flatMap(([folder, trustLevel]) =>
     [...getPathComparisonVariants(folder)].map(variant => {
       const root = trustLevel === TrustLevel.TRUST_SIBLINGS ? dirname(variant) : variant;
-      const realRoot = [...getPathComparisonVariants(root)].at(-1) ?? root;
-      return { root, precision: realRoot.length, trustLevel };
+      return { root, realRoot: followLinks(root), trustLevel };
     }),
   );
 }
@@ -59,18 +58,24 @@ function resolveTrustRule(
   path: string,
 ): TrustPrecedenceRule | undefined {
   const paths = [...getPathComparisonVariants(path)];
+  const realPath = followLinks(path);
   const isDenial = (rule: TrustPrecedenceRule) => rule.trustLevel === TrustLevel.DO_NOT_TRUST;
-  // A pull request is the work of others, and nobody was asked about it with the repository around it.
-  const covers = (rule: TrustPrecedenceRule, child: string) => {
+  // A pull request is the work of others, and nobody was asked about it with the repository around it. A link beside
+  // it may lead there.
+  const isMeantBy = ({ realRoot, trustLevel }: TrustPrecedenceRule) => {
     const foreign =
-      findForeignTree(child) ??
-      (rule.trustLevel === TrustLevel.TRUST ? findInnerClone(rule.root, child) : undefined);
-    return (
-      isSubpath(rule.root, child) &&
-      (isDenial(rule) || foreign === undefined || isSubpath(foreign, rule.root))
-    );
+      findForeignTree(realPath) ??
+      (trustLevel === TrustLevel.TRUST ? findInnerClone(realRoot, realPath) : undefined);
+    return foreign === undefined || isSubpath(foreign, realRoot);
   };
   return rules
-    .filter(rule => paths.some(child => covers(rule, child)))
-    .sort((a, b) => b.precision - a.precision || Number(isDenial(b)) - Number(isDenial(a)))[0];
+    .filter(rule => paths.some(child => isSubpath(rule.root, child)))
+    .filter(rule => isDenial(rule) || isMeantBy(rule))
+    .sort(
+      (a, b) => b.realRoot.length - a.realRoot.length || Number(isDenial(b)) - Number(isDenial(a)),
+    )[0];
+}
+
+function followLinks(path: string): string {
+  return [...getPathComparisonVariants(path)].at(-1) ?? path;
 }

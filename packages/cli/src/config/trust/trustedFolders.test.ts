@@ -56,6 +56,10 @@ test("a yes to a repository is none to a stranger's that is cloned into it", () 
   const module = join(files.project, 'module');
   files.write(join(clone, '.git/HEAD'), 'ref: refs/heads/main');
   files.write(join(module, '.git'), 'gitdir: ../.git/modules/module');
+  for (const folder of [files.project, join(files.home, 'apart')]) {
+    files.write(join(folder, '.git/HEAD'), 'ref: refs/heads/main');
+    files.write(join(folder, '.git/modules/module/HEAD'), 'ref: refs/heads/main');
+  }
   const decide = (config: TrustConfig) =>
     [clone, join(clone, 'src'), module].map(folder => resolveTrustDecision(config, folder));
   expect(decide({ [files.project]: 'TRUST' })).toEqual([undefined, undefined, true]);
@@ -63,6 +67,15 @@ test("a yes to a repository is none to a stranger's that is cloned into it", () 
   expect(decide({ [files.project]: 'DO_NOT_TRUST' })).toEqual([false, false, false]);
   expect(decide({ [dirname(files.project)]: 'TRUST' })).toEqual([true, true, true]);
   expect(decide({ [clone]: 'TRUST' })).toEqual([true, true, undefined]);
+
+  // A link of the project into the clone, and a clone whose `.git` lies elsewhere.
+  const link = join(files.project, 'link');
+  mkdirSync(join(clone, 'src'));
+  symlinkSync(join(clone, 'src'), link);
+  files.write(join(module, '.git'), `gitdir: ${join(files.home, 'apart/.git')}`);
+  const ofOthers = [link, module].map(it => resolveTrustDecision({ [files.project]: 'TRUST' }, it));
+  expect(ofOthers).toEqual([undefined, undefined]);
+  expect(resolveTrustDecision({ [link]: 'TRUST' }, link)).toBe(true);
 });
 
 describe('trust status', () => {

@@ -101,7 +101,7 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
       config.fileDiscoveryService = undefined;
     },
   },
-  { keys: ['permissions', 'excludeTools'], run: updatePermissions },
+  { keys: ['permissions', 'excludeTools', 'context.includeDirectories'], run: updatePermissions },
   { keys: ['hooks'], run: updateHooks },
   { keys: ['context.includeDirectories'], run: updateFolders },
   {
@@ -185,7 +185,8 @@ async function reloadContextFiles(config: Config): Promise<void> {
 async function updatePermissions({ config, settings, args }: WatchedSession): Promise<void> {
   const before = getRules();
   const { autoModeSettings = {} } = readPlainParameters(settings.merged);
-  Object.assign(config, readPermissionRules(settings.merged, args), { autoModeSettings });
+  const rules = readPermissionRules(settings.merged, args, config.getTargetDir());
+  Object.assign(config, rules, { autoModeSettings });
   const manager = config.getPermissionManager();
   if (!manager) return;
 

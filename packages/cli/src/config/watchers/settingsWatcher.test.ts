@@ -17,10 +17,11 @@ afterEach(() => watcher?.stopWatching());
 
 async function watch(
   whileStarting = () => {},
-): Promise<{ settings: LoadedSettings; batches: SettingsChangeEvent[][] }> {
+): Promise<{ settings: LoadedSettings; batches: SettingsChangeEvent[][]; broken: string[] }> {
   const settings = loadSettings(files.project, { workspaceTrusted: true });
   const batches: SettingsChangeEvent[][] = [];
-  watcher = new SettingsWatcher(settings);
+  const broken: string[] = [];
+  watcher = new SettingsWatcher(settings, (path, message) => broken.push(`${path}: ${message}`));
   watcher.addChangeListener(() => {
     throw new Error('a listener that fails must not stop the others');
   });
@@ -29,17 +30,19 @@ async function watch(
   });
   whileStarting();
   await watcher.startWatching();
-  return { settings, batches };
+  return { settings, batches, broken };
 }
 
 describe('SettingsWatcher', () => {
   test('broken text changes nothing, the repaired file gives one event', async () => {
     files.write(files.userFile, { permissions: { deny: ['a'] } });
-    const { settings, batches } = await watch();
+    const { settings, batches, broken } = await watch();
     const reload = vi.spyOn(settings, 'reloadScopeFromDisk');
     files.write(files.userFile, '{ "permissions": ');
     await vi.waitFor(() => expect(reload).toHaveReturnedWith(false), 5000);
     expect(settings.merged.permissions?.deny).toEqual(['a']);
+    await vi.waitFor(() => expect(broken).toHaveLength(1), 8000);
+    expect(broken[0]).toMatch(/settings\.json: .*line 1/);
 
     for (const deny of [['b'], ['c'], ['a', 'b']]) {
       files.write(files.userFile, { permissions: { deny }, ui: { theme: 'x' } });

@@ -25,6 +25,9 @@ export interface SettingsChangeEvent {
   previous: Settings;
 }
 
+/** Tells that a file has been left in a state that can't be read. */
+export type BrokenFileReporter = (path: string, message: string) => void;
+
 export type SettingsChangeListener = (events: SettingsChangeEvent[]) => void | Promise<void>;
 
 /** Keeps the settings of a running session in step with what people write into the files. */
@@ -32,8 +35,13 @@ export class SettingsWatcher {
   /** The quiet time that ends a burst of events. */
   static readonly DEBOUNCE_MS = 300;
   static readonly LISTENER_TIMEOUT_MS = 30_000;
+  /** Some editors save while their user is still typing. */
+  static readonly BROKEN_MS = 3_000;
 
   private readonly settings: LoadedSettings;
+  private readonly reportBrokenFile: BrokenFileReporter;
+  /** From the first unreadable text on, until the file is sound again. */
+  private readonly brokenFiles = new Map<WatchedScope, NodeJS.Timeout>();
   private readonly listeners = new Set<SettingsChangeListener>();
   /** Events of a watcher that is no longer in here come too late. */
   private readonly watchers = new Map<WatchedScope, EntryWatcher>();
@@ -42,8 +50,9 @@ export class SettingsWatcher {
   private processing = false;
   private isWatching = false;
 
-  constructor(settings: LoadedSettings) {
+  constructor(settings: LoadedSettings, reportBrokenFile: BrokenFileReporter = () => {}) {
     this.settings = settings;
+    this.reportBrokenFile = reportBrokenFile;
   }
 
   /** Gives back a function that removes the listener. */
@@ -72,6 +81,8 @@ export class SettingsWatcher {
     this.watchers.clear();
     clearTimeout(this.refreshTimer);
     this.pendingScopeChanges.clear();
+    for (const timer of this.brokenFiles.values()) clearTimeout(timer);
+    this.brokenFiles.clear();
   }
 
   private pathOf(scope: WatchedScope): string {
@@ -149,13 +160,30 @@ export class SettingsWatcher {
     const file = this.settings.forScope(scope);
     const before = structuredClone(file.settings);
     const wasThere = file.rawJson !== undefined;
-    this.settings.reloadScopeFromDisk(scope);
+    this.followBrokenFile(scope, !this.settings.reloadScopeFromDisk(scope));
 
     const changedKeys = collectChangedKeys(before, file.settings);
     if (changedKeys.every(isRestartRequiredKey)) return undefined;
     const isThere = file.rawJson !== undefined;
     const changeType = wasThere === isThere ? 'modified' : isThere ? 'created' : 'deleted';
     return { scope, path: file.path, changeType, changedKeys, previous: before };
+  }
+
+  /** Its user is told once, and only when the file stays like that. */
+  private followBrokenFile(scope: WatchedScope, isBroken: boolean): void {
+    if (!isBroken) {
+      clearTimeout(this.brokenFiles.get(scope));
+      this.brokenFiles.delete(scope);
+      return;
+    }
+    if (this.brokenFiles.has(scope)) return;
+    const path = this.pathOf(scope);
+    const timer = setTimeout(() => {
+      const read = readSettingsFile(path);
+      if (read.kind === 'broken') this.reportBrokenFile(path, read.message);
+    }, SettingsWatcher.BROKEN_MS);
+    timer.unref();
+    this.brokenFiles.set(scope, timer);
   }
 
   private async notifyListeners(events: SettingsChangeEvent[]): Promise<void> {

@@ -54,7 +54,12 @@ export async function startWatchers(
     name: 'warnings about the environment',
     release: () => setLoaderKeyReporter(undefined),
   });
-  const settingsWatcher = new SettingsWatcher(settings);
+  const settingsWatcher = new SettingsWatcher(settings, (path, message) =>
+    frontEnd.notify(
+      'warning',
+      `${path} can't be read, so what it said before still counts: ${message}`,
+    ),
+  );
   let folder = config.getTargetDir();
   const stopFollowing = onProjectChanged(config, async from => {
     folder = config.getTargetDir();

@@ -1664,6 +1664,8 @@ export default {
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    'Ordre desconeguda: {{command}}. Volies dir {{closest}}?',
   'Unknown command: {{command}}. /help lists all.':
     'Ordre desconeguda: {{command}}. /help les mostra totes.',
   'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',

@@ -1681,6 +1681,8 @@ export default {
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    'Unbekannter Befehl: {{command}}. Meintest du {{closest}}?',
   'Unknown command: {{command}}. /help lists all.':
     'Unbekannter Befehl: {{command}}. /help zeigt alle.',
   'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',

@@ -1633,6 +1633,8 @@ export default {
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
   'Unknown command: {{command}}. /help lists all.':
     'Unknown command: {{command}}. /help lists all.',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    'Unknown command: {{command}}. Did you mean {{closest}}?',
   'Unknown option: {{flag}}': 'Unknown option: {{flag}}',
   'Unknown option: {{option}}': 'Unknown option: {{option}}',
   Unpin: 'Unpin',

@@ -1692,6 +1692,8 @@ export default {
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    'Commande inconnue : {{command}}. Vouliez-vous dire {{closest}} ?',
   'Unknown command: {{command}}. /help lists all.':
     'Commande inconnue : {{command}}. /help les montre toutes.',
   'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',

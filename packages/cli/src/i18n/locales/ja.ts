@@ -1628,6 +1628,8 @@ export default {
   Unknown: '不明',
   'Unknown argument: {{word}}': '不明な引数: {{word}}',
   'Unknown command: {{command}}': '不明なコマンド: {{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    '不明なコマンドです: {{command}}。{{closest}} のことですか？',
   'Unknown command: {{command}}. /help lists all.':
     '不明なコマンドです: {{command}}。/help で一覧を表示します。',
   'Unknown option: {{flag}}': '不明なオプション: {{flag}}',

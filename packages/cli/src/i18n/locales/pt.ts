@@ -1657,6 +1657,8 @@ export default {
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',
   'Unknown command: {{command}}': 'Comando desconhecido: {{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    'Comando desconhecido: {{command}}. Você quis dizer {{closest}}?',
   'Unknown command: {{command}}. /help lists all.':
     'Comando desconhecido: {{command}}. /help mostra todos.',
   'Unknown option: {{flag}}': 'Opção desconhecida: {{flag}}',

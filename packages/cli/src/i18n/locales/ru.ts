@@ -1641,6 +1641,8 @@ export default {
   Unknown: 'Неизвестно',
   'Unknown argument: {{word}}': 'Неизвестный аргумент: {{word}}',
   'Unknown command: {{command}}': 'Неизвестная команда: {{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    'Неизвестная команда: {{command}}. Возможно, {{closest}}?',
   'Unknown command: {{command}}. /help lists all.':
     'Неизвестная команда: {{command}}. Все команды покажет /help.',
   'Unknown option: {{flag}}': 'Неизвестный параметр: {{flag}}',

@@ -1532,6 +1532,8 @@ export default {
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知引數:{{word}}',
   'Unknown command: {{command}}': '未知命令：{{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    '未知的指令：{{command}}。你是指 {{closest}} 嗎？',
   'Unknown command: {{command}}. /help lists all.': '未知的指令：{{command}}。/help 列出所有指令。',
   'Unknown option: {{flag}}': '未知選項：{{flag}}',
   'Unknown option: {{option}}': '未知選項：{{option}}',

@@ -1527,6 +1527,8 @@ export default {
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知参数:{{word}}',
   'Unknown command: {{command}}': '未知命令：{{command}}',
+  'Unknown command: {{command}}. Did you mean {{closest}}?':
+    '未知命令：{{command}}。你是指 {{closest}} 吗？',
   'Unknown command: {{command}}. /help lists all.': '未知命令：{{command}}。/help 列出所有命令。',
   'Unknown option: {{flag}}': '未知选项：{{flag}}',
   'Unknown option: {{option}}': '未知选项：{{option}}',

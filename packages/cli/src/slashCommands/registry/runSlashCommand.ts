@@ -8,6 +8,7 @@ import { makeSlashCommandEvent } from '@tarn-code/core/telemetry/events/interfac
 import { logSlashCommand } from '@tarn-code/core/telemetry/loggers';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { getEditDistance } from '@tarn-code/core/utils/text/editDistance';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { t } from '../../i18n/translate.ts';
@@ -86,9 +87,7 @@ export async function runSlashCommand(
   if (host.mode === 'interactive' && !isHidden) host.addItem(typed, typedAt);
   const result = command
     ? await runCommand(command, parsed, service.getCommands(), host, output, signal)
-    : showError(
-        t('Unknown command: {{command}}. /help lists all.', { command: firstWordOf(text) }),
-      );
+    : showError(describeUnknownCommand(firstWordOf(text), service.getCommands()));
   const outcome = await carryOver(result, output, content =>
     passPrompt(content, parsed, host.config, signal),
   );
@@ -99,6 +98,23 @@ export async function runSlashCommand(
     report(text, parsed, host.config, items);
   }
   return outcome;
+}
+
+function describeUnknownCommand(command: string, known: readonly SlashCommand[]): string {
+  const meant = known.find(({ name, hidden }) => !hidden && isMistyped(command.slice(1), name));
+  return meant
+    ? t('Unknown command: {{command}}. Did you mean {{closest}}?', {
+        command,
+        closest: `/${meant.name}`,
+      })
+    : t('Unknown command: {{command}}. /help lists all.', { command });
+}
+
+/** Of a short name, a single letter makes another word. */
+function isMistyped(typed: string, name: string): boolean {
+  const [one, other] = [typed.toLowerCase(), name.toLowerCase()];
+  const areTurned = [...one].sort().join('') === [...other].sort().join('');
+  return areTurned || (name.length > 3 && getEditDistance(one, other) === 1);
 }
 
 async function findCommand(text: string, service: CommandService): Promise<ParsedSlashCommand> {

@@ -11,7 +11,7 @@ import { loadCliConfig } from '../../config/cliConfig.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { type SortOptions, sortSubmission } from '../prompt/sortSubmission.ts';
 import { InterfaceSession } from './interfaceSession.ts';
-import { listRewindTurns, rewind, undoRestore } from './rewind.ts';
+import { listRewindTurns, rewind, undoRestore, undoRewoundConversation } from './rewind.ts';
 
 const LOADING_TIME = 10_000;
 const home = provideTestHome();
@@ -228,7 +228,7 @@ test('a conversation does not go back while its agent works', async () => {
   server.addSteps(DONE, { text: 'ONE', hold: 'one' });
   await submit('first');
   await vi.waitFor(() => expect(turns.isIdle()).toBe(true), LOADING_TIME);
-  const [first] = listRewindTurns(history.items.get());
+  const [first] = listRewindTurns(history);
   await submit('second');
   await waitForRequests(2);
   await expect(rewind(session, first!, 'both')).rejects.toThrow('agent is not working');
@@ -236,7 +236,27 @@ test('a conversation does not go back while its agent works', async () => {
   server.release('one');
   await vi.waitFor(() => expect(turns.isIdle()).toBe(true));
   await rewind(session, first!, 'both');
-  expect(listRewindTurns(history.items.get())).toEqual([]);
+  expect(listRewindTurns(history)).toEqual([]);
+});
+
+test('a conversation also goes back to what is no longer on the screen', async () => {
+  const { session, submit, turns, history } = start();
+  server.addSteps(DONE, DONE, DONE);
+  for (const text of ['first', 'second', 'third']) {
+    await submit(text);
+    await vi.waitFor(() => expect(turns.isIdle()).toBe(true), LOADING_TIME);
+  }
+  const all = history.items.get();
+  const place = all.findIndex(item => item.type === 'user' && item.text === 'third');
+  history.loadHistory(all.slice(place), all.slice(0, place));
+  const listTexts = () => listRewindTurns(history).map(({ text }) => text);
+  expect(listTexts()).toEqual(['first', 'second', 'third']);
+  await rewind(session, listRewindTurns(history)[1]!, 'conversation');
+  expect(listTexts()).toEqual(['first']);
+  expect(history.items.get()).toEqual(all.slice(0, 2));
+  await undoRewoundConversation(session);
+  expect(listTexts()).toEqual(['first', 'second', 'third']);
+  expect(history.items.get()).toEqual(all.slice(place));
 });
 
 test('who leaves reads what ends with the session', async () => {

@@ -7,7 +7,9 @@ import {
 } from '@tarn-code/core/engine/conversation/rewindConversation';
 import type { ReplacedCopies } from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
 import { t } from '../../i18n/translate.ts';
+import { findHiddenItems, keepNewestItems } from '../history/collapseOnResume.ts';
 import type { HistoryItem } from '../history/historyItem.ts';
+import type { HistoryStore } from '../history/historyStore.ts';
 import type { InterfaceSession } from './interfaceSession.ts';
 
 export type RestoreChoice = 'both' | 'conversation' | 'code' | 'cancel';
@@ -15,8 +17,8 @@ export type RestoreChoice = 'both' | 'conversation' | 'code' | 'cancel';
 export type PromptItem = Extract<HistoryItem, { type: 'user' }> & { promptId: string };
 
 /** The prompts to before which the session can be taken back, the oldest first. */
-export function listRewindTurns(items: readonly HistoryItem[]): PromptItem[] {
-  return items.filter(
+export function listRewindTurns({ hidden, items }: HistoryStore): PromptItem[] {
+  return [...hidden, ...items.get()].filter(
     (item): item is PromptItem => item.type === 'user' && item.promptId !== undefined,
   );
 }
@@ -48,7 +50,9 @@ async function takeBack(
 ): Promise<void> {
   const { config } = session.starting;
   const { history, requests } = session;
-  const shown = canUndoRewind(config) ? shownBefore(config).items : history.items.get();
+  const before = canUndoRewind(config)
+    ? shownBefore(config)
+    : { items: history.items.get(), hidden: history.hidden };
   const result: Partial<RewoundConversation> | undefined =
     choice === 'code'
       ? await config.getFileHistoryService()?.rewind(item.promptId, {
@@ -62,10 +66,9 @@ async function takeBack(
   const { filesChanged = [], filesFailed = [], folder } = result ?? {};
   assertAllRestored(filesFailed);
   if (choice !== 'code') {
-    const items = history.items.get();
-    const keptCount = items.findIndex(({ id }) => id === item.id);
-    Object.assign(shownBefore(config), { items: shown, keptCount });
-    history.loadHistory(items.slice(0, keptCount));
+    cutHistory(history, item);
+    const keptCount = history.items.get().length;
+    Object.assign(shownBefore(config), { ...before, keptCount });
     // The last thing left on the screen may be that it works elsewhere.
     if (folder) {
       history.addItem({ type: 'info', text: t('Now working in {{folder}}', { folder }) });
@@ -76,11 +79,30 @@ async function takeBack(
   reportRestored(session, filesChanged);
 }
 
-/** What stood on the screen before the last rewind. */
-const shownBefore = keepForSession<{ items: readonly HistoryItem[]; keptCount: number }>(() => ({
-  items: [],
-  keptCount: 0,
-}));
+function cutHistory(history: HistoryStore, { id }: PromptItem): void {
+  const { hidden } = history;
+  // The line that counts the hidden entries has the id of one of them.
+  const isPrompt = (item: HistoryItem) => item.type === 'user' && item.id === id;
+  const items = history.items.get();
+  const index = items.findIndex(isPrompt);
+  if (index >= 0) {
+    history.loadHistory(items.slice(0, index), hidden);
+    return;
+  }
+  const kept = hidden.slice(0, hidden.findIndex(isPrompt));
+  const shown = keepNewestItems(kept);
+  history.loadHistory(shown, findHiddenItems(kept, shown));
+}
+
+/** The history before the last rewind. */
+const shownBefore = keepForSession<ShownHistory>(() => ({ items: [], hidden: [], keptCount: 0 }));
+
+interface ShownHistory {
+  items: readonly HistoryItem[];
+  hidden: readonly HistoryItem[];
+  /** How many entries the rewind has left on the screen. */
+  keptCount: number;
+}
 
 /** Brings back the conversation as it was before the last rewind. */
 export function undoRewoundConversation(session: InterfaceSession): Promise<void> {
@@ -88,12 +110,12 @@ export function undoRewoundConversation(session: InterfaceSession): Promise<void
   const { config } = starting;
   return changeBetweenTurns(session, async () => {
     await undoRewind(config);
-    const { items, keptCount } = shownBefore(config);
+    const { items, hidden, keptCount } = shownBefore(config);
     // The agent may have worked since, on news or for a shell command.
     const since = history.items.get().slice(keptCount);
-    history.loadHistory(items);
+    history.loadHistory(items, hidden);
     for (const { id: _, timestamp, ...item } of since) history.addItem(item, timestamp?.getTime());
-    shownBefore(config).items = [];
+    Object.assign(shownBefore(config), { items: [], hidden: [] });
   });
 }
 

@@ -16,7 +16,11 @@ import { followSchedules } from '../../config/watchers/followSchedules.ts';
 import { t } from '../../i18n/translate.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
 import { StateStore } from '../../utils/stateStore.ts';
-import { applyCollapsePolicyAndSummary, keepNewestItems } from '../history/collapseOnResume.ts';
+import {
+  applyCollapsePolicyAndSummary,
+  findHiddenItems,
+  keepNewestItems,
+} from '../history/collapseOnResume.ts';
 import type { HistoryItem, HistoryItemContent } from '../history/historyItem.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import type { InterfaceRequests } from './interfaceRequests.ts';
@@ -39,7 +43,7 @@ export interface SessionStartOptions {
   conversation: Conversation;
   messageLog: Logger;
   addItem: (item: HistoryItemContent) => unknown;
-  loadHistory: (items: readonly HistoryItem[]) => void;
+  loadHistory: (items: readonly HistoryItem[], hidden?: readonly HistoryItem[]) => void;
   request: InterfaceRequests['send'];
   /** Gives what has waited back to the user. */
   returnQueue: () => void;
@@ -165,14 +169,11 @@ export class SessionStart {
     const { buildResumedHistoryItems } = await import('../history/resumedHistory.ts');
     const { collapseOnResume = false, collapsePreviewCount } =
       session.settings.merged.ui?.history ?? {};
-    const all = applyCollapsePolicyAndSummary(
-      buildResumedHistoryItems(resumed, session.config),
-      collapseOnResume,
-      collapsePreviewCount,
-    );
-    const items = this.canScroll ? all : keepNewestItems(all);
+    const all = buildResumedHistoryItems(resumed, session.config);
+    const unfolded = applyCollapsePolicyAndSummary(all, collapseOnResume, collapsePreviewCount);
+    const items = this.canScroll ? unfolded : keepNewestItems(unfolded);
     await prepareCodeColors(items);
-    loadHistory(items);
+    loadHistory(items, findHiddenItems(all, items));
     const text = takeWaitingPrompts(session.config, resumed);
     if (text) request({ type: 'restore_prompt', text });
   }

@@ -27,6 +27,14 @@ export function keepNewestItems(items: readonly HistoryItem[]): readonly History
   return [describeHidden(hidden, items[hidden - 1]?.id ?? 0), ...items.slice(hidden)];
 }
 
+export function findHiddenItems(
+  all: readonly HistoryItem[],
+  shown: readonly HistoryItem[],
+): readonly HistoryItem[] {
+  const visible = new Set(shown);
+  return all.filter(item => !visible.has(item));
+}
+
 const MAX_RESUMED_ITEMS = 200;
 
 function describeHidden(count: number, id: number): HistoryItem {

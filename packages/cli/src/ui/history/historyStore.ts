@@ -14,7 +14,7 @@ export interface HistoryManager {
   addItem: (item: HistoryItemContent, timestamp?: number) => number;
   clearItems: () => void;
   /** Takes the place of everything shown so far. */
-  loadHistory: (items: readonly HistoryItem[]) => void;
+  loadHistory: (items: readonly HistoryItem[], hidden?: readonly HistoryItem[]) => void;
 }
 
 /** What a tool has shown can be megabytes, and nobody scrolls through them. */
@@ -30,6 +30,8 @@ function shortenResults(item: HistoryItemContent): HistoryItemContent {
 
 export class HistoryStore implements Omit<HistoryManager, 'history'> {
   readonly items: StateStore<readonly HistoryItem[]>;
+  /** What of a resumed conversation is too old to be shown. It can still go back to there. */
+  hidden: readonly HistoryItem[] = [];
   /** Whatever stands below the history and is older than a new entry takes its place before it. */
   beforeAdding: () => void = () => {};
 
@@ -59,9 +61,13 @@ export class HistoryStore implements Omit<HistoryManager, 'history'> {
     this.items.set(items.with(index, { ...prompt, promptId }));
   };
 
-  readonly clearItems = (): void => this.items.set([]);
+  readonly clearItems = (): void => this.loadHistory([]);
 
-  readonly loadHistory = (items: readonly HistoryItem[]): void => {
+  readonly loadHistory = (
+    items: readonly HistoryItem[],
+    hidden: readonly HistoryItem[] = [],
+  ): void => {
+    this.hidden = hidden;
     // Some entries may be gone, and with them the newest findings.
     this.items.set(recoalesceFindingsHistoryItems(items));
   };

@@ -45,7 +45,8 @@ export class DraftPictures {
   /** True for keys that are used up. */
   handleKey(key: KeypressEvent): boolean {
     const { attachments, attachmentIndex: index } = this.state.get();
-    if (index === -1) return false;
+    // Above the pictures stand earlier prompts.
+    if (index === -1 || key.name === 'up') return false;
     const last = attachments.length - 1;
     if (key.name === 'left') this.change({ attachmentIndex: Math.max(0, index - 1) });
     else if (key.name === 'right') this.change({ attachmentIndex: Math.min(last, index + 1) });
@@ -54,7 +55,7 @@ export class DraftPictures {
       this.change({ attachments: left, attachmentIndex: Math.min(index, left.length - 1) });
     } else {
       this.change({ attachmentIndex: -1 });
-      return key.name === 'down' || key.name === 'up' || key.name === 'escape';
+      return key.name === 'down' || key.name === 'escape';
     }
     return true;
   }

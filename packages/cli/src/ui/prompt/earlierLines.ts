@@ -8,7 +8,7 @@ import {
 } from './inputHistory.ts';
 import type { PromptControllerOptions, PromptState } from './promptHost.ts';
 
-/** The text in the input, with long pastes as they are. */
+/** What stands in the input, as it would be sent. */
 interface Draft {
   get: () => string;
   recall: (text: string) => void;

@@ -1,4 +1,4 @@
-import { chmodSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -8,11 +8,12 @@ import { visualClickToOffset } from './cursorPosition.ts';
 import { DoublePress } from './doublePress.ts';
 import { buildSegmentsForVisualSlice, parseInputForHighlighting } from './highlighting.ts';
 import { addToHistoryFile, readHistoryFile } from './inputHistory.ts';
-import { classifyPastedImagePaths } from './pastedImages.ts';
-import { expandPendingPastePlaceholders } from './pendingPastes.ts';
+import { attachImages, classifyPastedImagePaths } from './pastedImages.ts';
+import { expandPendingPastePlaceholders, PasteStore } from './pendingPastes.ts';
 import { PromptQueue } from './promptQueue.ts';
 import { loadPromptStash, savePromptStash } from './promptStash.ts';
 import { loadRecentCommands, noteCommandUse } from './recentCommands.ts';
+import { buildFinalPrompt, takeOutPictures } from './submitPrompt.ts';
 
 let home: TestHome;
 beforeEach(() => {
@@ -89,6 +90,20 @@ test.each([
   ['', [], false],
 ])('the pictures in %j', (pasted, imagePaths, allImages) => {
   expect(classifyPastedImagePaths(pasted)).toEqual({ imagePaths, allImages });
+});
+
+test('pictures of earlier prompts are pictures again, files that were named stay words', async () => {
+  const picture = path.join(home.project, 'a picture.png');
+  writeFileSync(picture, 'x');
+  const targetDir = home.project;
+  const attachments = await attachImages([picture, picture], targetDir);
+  const draft = { value: 'look', pastes: new PasteStore(), targetDir, shellModeActive: false };
+  const { prompt } = buildFinalPrompt({ ...draft, attachments });
+  const taken = takeOutPictures(`${prompt}\n\n@a\\ picture.png\n\n${prompt}`, targetDir);
+  expect(taken.text).toBe('look\n\n@a\\ picture.png\n\nlook');
+  expect(taken.attachments.map(it => it.filename)).toEqual(Array(4).fill('a picture.png'));
+  rmSync(attachments[0]?.path ?? '');
+  expect(takeOutPictures(prompt, targetDir)).toEqual({ text: prompt, attachments: [] });
 });
 
 test('a draft is kept for its user alone', () => {

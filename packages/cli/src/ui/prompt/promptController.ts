@@ -11,7 +11,12 @@ import { classifyPastedImagePaths } from './pastedImages.ts';
 import { isLargePaste, PasteStore } from './pendingPastes.ts';
 import { EMPTY_STATE, type PromptControllerOptions, type PromptState } from './promptHost.ts';
 import { clearPromptStash, loadPromptStash, savePromptStash } from './promptStash.ts';
-import { buildFinalPrompt, type PromptDraft } from './submitPrompt.ts';
+import {
+  buildFinalPrompt,
+  namePictures,
+  type PromptDraft,
+  takeOutPictures,
+} from './submitPrompt.ts';
 import { keepPlaceholdersWhole } from './wholePlaceholders.ts';
 
 export class PromptController {
@@ -76,7 +81,13 @@ export class PromptController {
 
   /** The whole draft, as it would be sent. */
   getDraft(): string {
-    return this.pastes.expand(this.options.buffer.text);
+    return buildFinalPrompt(this.describeDraft()).prompt;
+  }
+
+  private describeDraft(): PromptDraft {
+    const { buffer, targetDir } = this.options;
+    const { shellModeActive, attachments } = this.state.get();
+    return { value: buffer.text, attachments, targetDir, shellModeActive, pastes: this.pastes };
   }
 
   /** Puts a text into the input; what stands there already follows behind it. */
@@ -101,10 +112,20 @@ export class PromptController {
 
   /** Puts an earlier text in the place of what stands there. */
   readonly recall = (sent: string): void => {
-    this.options.buffer.setText(this.toDraft(sent));
+    if (this.state.get().shellModeActive) {
+      this.write(sent);
+      return;
+    }
+    const { text, attachments } = takeOutPictures(sent, this.options.targetDir);
+    this.write(text);
+    this.change({ attachments, attachmentIndex: -1 });
+  };
+
+  private write(text: string): void {
+    this.options.buffer.setText(this.toDraft(text));
     // A list for it would take the next key.
     this.options.list.close();
-  };
+  }
 
   /** Long pastes come back as placeholders: nobody wants to walk through their lines. */
   private toDraft(sent: string): string {
@@ -239,10 +260,8 @@ export class PromptController {
   }
 
   private submit(deferUntilIdle = false): void {
-    const { buffer, targetDir, host, vim } = this.options;
-    const { shellModeActive, attachments } = this.state.get();
-    const value = buffer.text;
-    const draft = { value, attachments, targetDir, shellModeActive, pastes: this.pastes };
+    const { targetDir, host, vim } = this.options;
+    const draft = this.describeDraft();
     const copies = this.pictures.takeCopies();
     if (copies.length === 0 && buildFinalPrompt(draft).prompt.trim() === '') {
       host.releaseQueue();
@@ -256,7 +275,10 @@ export class PromptController {
     if (copies.length === 0) this.send(draft, deferUntilIdle);
     else {
       void Promise.all(copies).then(added =>
-        this.send({ ...draft, attachments: [...attachments, ...added.flat()] }, deferUntilIdle),
+        this.send(
+          { ...draft, attachments: [...draft.attachments, ...added.flat()] },
+          deferUntilIdle,
+        ),
       );
     }
   }
@@ -267,7 +289,9 @@ export class PromptController {
     if (prompt.trim() === '') return;
     if (shellModeActive) this.earlier.addShellCommand(expandedValue, targetDir);
     else this.earlier.prompts.add(prompt);
-    const options = { deferUntilIdle, submittedPrompt: value, shellModeActive };
+    // Without words, an empty row would stand for the prompt.
+    const submittedPrompt = value.trim() ? value : namePictures(draft.attachments);
+    const options = { deferUntilIdle, submittedPrompt, shellModeActive };
     this.options.host.submit(prompt, options);
   }
 
@@ -292,13 +316,13 @@ export class PromptController {
   private goUp(): boolean {
     const { buffer, host } = this.options;
     if (buffer.visualCursor[0] > 0) return false;
-    const { attachments } = this.state.get();
-    if (buffer.text === '' && host.hasQueue()) {
+    const { attachments, attachmentIndex } = this.state.get();
+    if (this.getDraft() === '' && host.hasQueue()) {
       const waiting = host.takeQueueForEditing();
       if (waiting) this.recallSubmitted(waiting);
       return true;
     }
-    if (attachments.length > 0) {
+    if (attachments.length > 0 && attachmentIndex === -1) {
       this.change({ attachmentIndex: attachments.length - 1 });
       return true;
     }
@@ -328,9 +352,9 @@ export class PromptController {
   private async editExternally(): Promise<void> {
     const { host } = this.options;
     try {
-      const edited = await host.editExternally(this.getDraft());
+      const edited = await host.editExternally(this.pastes.expand(this.options.buffer.text));
       this.pastes = new PasteStore();
-      this.recall(edited);
+      this.write(edited);
     } catch (error) {
       logger.warn('The editor has failed:', error);
       host.showError(getErrorMessage(error));

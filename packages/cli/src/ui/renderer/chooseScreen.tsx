@@ -4,7 +4,6 @@ import type { ReactNode } from 'react';
 import { t } from '../../i18n/translate.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import type { InterfaceScreen, OpenedScreen, OpenScreenOptions } from './holdTerminal.tsx';
-import { openScreen } from './openScreen.tsx';
 
 /** The screen that the user has set, or the first interface's with a line that says why. */
 export async function chooseScreen(
@@ -25,7 +24,11 @@ export async function chooseScreen(
   }
   // A screen reader follows what is printed, and would read a screen that is drawn anew from its top.
   const hasOwnScreen = settings.merged.ui?.useTerminalBuffer === true && !config.getScreenReader();
-  const BufferStage = hasOwnScreen ? (await import('./bufferStage.ts')).BufferStage : undefined;
+  const [{ openScreen }, { BufferStage } = {}] = await Promise.all([
+    // Brings the first interface's toolkit along, which the other one does without.
+    import('./openScreen.tsx'),
+    hasOwnScreen ? import('./bufferStage.ts') : undefined,
+  ]);
   return openScreen(draw, {
     ...options,
     isScreenReaderEnabled: config.getScreenReader(),

@@ -6,7 +6,7 @@ import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
 import { connectedIde } from '../../ide/connectedIde.ts';
 import { ideContextStore, type OpenFile } from '../../ide/ideContextStore.ts';
-import { findReadDenial } from '../../permissions/deniedReads.ts';
+import { findReadDenial, isReadAsked } from '../../permissions/deniedReads.ts';
 import type { PermissionManager } from '../../permissions/permissionManager.ts';
 import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
@@ -14,7 +14,7 @@ import { fenceText } from '../../utils/text/fencedText.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 
-export interface EditedSession extends Pick<SessionValues, 'getTargetDir'> {
+export interface EditedSession extends Pick<SessionValues, 'getTargetDir' | 'getApprovalMode'> {
   getFileService(): FileDiscoveryService;
   getPermissionManager(): PermissionManager | undefined;
   getWorkspaceContext(): WorkspaceContext;
@@ -49,7 +49,7 @@ export class IdeContextReminder {
 function findVisibleFiles(config: EditedSession, files: readonly OpenFile[]): OpenFile[] {
   const workspace = config.getWorkspaceContext();
   const ignored = config.getFileService().look({ respectGitIgnore: false });
-  return files.filter(
+  const visible = files.filter(
     ({ path: filePath }) =>
       // What was never saved has a name, but no path.
       path.isAbsolute(filePath) &&
@@ -57,6 +57,10 @@ function findVisibleFiles(config: EditedSession, files: readonly OpenFile[]): Op
       !ignored(filePath) &&
       !ignored(getRealPath(filePath)) &&
       !findReadDenial(config, filePath),
+  );
+  // Nobody is asked here about a text that the user happens to have selected.
+  return visible.map(({ selectedText, ...file }) =>
+    selectedText && !isReadAsked(config, file.path) ? { ...file, selectedText } : file,
   );
 }
 

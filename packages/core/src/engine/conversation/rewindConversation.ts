@@ -50,11 +50,11 @@ export async function rewindConversation(
 ): Promise<RewoundConversation> {
   const recorder = config.getChatRecordingService();
   const client = config.getLlmClient();
-  if (!recorder || !client) {
+  // After a full disk, the transcript may lack the last turns until somebody asks.
+  await recorder?.assertCanStartTurn();
+  if (!recorder?.isSaving || !client) {
     throw new Error('This conversation is not saved, so it can not go back.');
   }
-  // After a full disk, the transcript may lack the last turns until somebody asks.
-  await recorder.assertCanStartTurn();
   const records = await recorder.readActiveTranscriptChain();
   const points = listRewindPoints(records, config.getSessionId());
   const index = findRewindPoint(points, promptId);

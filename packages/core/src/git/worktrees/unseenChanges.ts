@@ -37,7 +37,7 @@ export async function countUnseenChanges(worktreePath: string): Promise<number> 
 }
 
 /** Those that are no submodules, such as one that a program has made for a new project: `app/`. */
-export async function listInnerRepositories(git: GitClient): Promise<string[]> {
+export async function listInnerRepositories(git: Pick<GitClient, 'raw'>): Promise<string[]> {
   const others = await git.raw(['ls-files', '--others', '--exclude-standard', '-z']);
   // Git does not look into them. All other folders come file by file.
   return others.split('\0').filter(path => path.endsWith('/'));

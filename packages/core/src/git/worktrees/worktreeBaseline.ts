@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { createGitClient, type GitClient } from '../gitClient.ts';
 import { copyIndex } from '../indexCopy.ts';
-import { listInnerRepositories } from './unseenChanges.ts';
+import { stageAll } from '../stageAll.ts';
 
 const BASELINE_REF = 'refs/worktree/tarn-baseline';
 
@@ -30,7 +30,9 @@ export async function copyUncommittedState(
         await source.raw([...AS_TARN, 'commit-tree', tree, '-p', head, '-m', 'Baseline'])
       ).trim();
       await withTemporaryIndex(worktree, async variables => {
-        await worktree.raw(['read-tree', '-m', '-u', head, baseline], variables);
+        const change = ['read-tree', '-m', '-u', head, baseline];
+        // He may have new files outside of the folders that he has checked out.
+        await worktree.raw(['-c', 'core.sparseCheckout=false', ...change], variables);
       });
     }
   }
@@ -48,34 +50,16 @@ export async function withAllStaged<Result>(
   client: GitClient,
   run: (variables: Record<string, string>) => Promise<Result>,
 ): Promise<Result> {
-  const query = ['config', '--type=bool', '--get', 'core.sparseCheckout'];
-  const isSparse = (await client.raw(query).catch(() => '')).trim() === 'true';
   return withTemporaryIndex(client, async variables => {
-    // What an agent writes outside of the folders that are checked out is work, too. Before 2.34, git staged it
-    // anyway, and did not know the option.
-    if (isSparse) {
-      await stageAll(client, variables, '--sparse').catch(() => stageAll(client, variables));
-    } else await stageAll(client, variables);
+    await stageAll(client, variables);
     return run(variables);
   });
 }
 
 function writeTreeOfFiles(client: GitClient): Promise<string> {
-  return withTemporaryIndex(client, async variables => {
-    await stageAll(client, variables);
-    return (await client.raw(['write-tree'], variables)).trim();
-  });
-}
-
-/** Of a repository within, git would stage no file, and it fails for one without a commit. */
-async function stageAll(
-  client: GitClient,
-  variables: Record<string, string>,
-  ...options: string[]
-): Promise<void> {
-  const inner = await listInnerRepositories(client);
-  const left = inner.map(path => `:(exclude,literal)${path.replace(/\/$/, '')}`);
-  await client.raw(['add', '-A', ...options, '--', '.', ...left], variables);
+  return withAllStaged(client, async variables =>
+    (await client.raw(['write-tree'], variables)).trim(),
+  );
 }
 
 /** Starts as a copy: git then reads only the files that have changed since. */

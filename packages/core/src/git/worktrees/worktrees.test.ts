@@ -123,6 +123,23 @@ test('a worktree begins with what the user has not committed, and he notices not
   });
 });
 
+test('a new file outside of the folders that are checked out comes along', async () => {
+  for (const path of ['in/a.txt', 'out/a.txt']) home.write(path, 'one\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'folders');
+  home.git('sparse-checkout', 'set', 'in');
+  home.write('out/new.txt', 'new\n');
+  const before = home.git('status', '--porcelain');
+  const { path } = await create('sparse');
+  expect(home.read(join(path, 'out/new.txt'))).toBe('new\n');
+  expect(existsSync(join(path, 'out/a.txt'))).toBe(false);
+  expect(await service.getWorktreeDiff(path)).toBe('');
+  home.write(join(path, 'out/new.txt'), 'changed\n');
+  expect(await service.applyWorktreeChanges(path)).toEqual({ success: true });
+  expect(home.read('out/new.txt')).toBe('changed\n');
+  expect(home.git('status', '--porcelain')).toBe(before);
+});
+
 test('a branch of the user survives the end of the session that has checked it out', async () => {
   const one = await create('one');
   const two = await create('two');

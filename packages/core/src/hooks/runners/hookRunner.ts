@@ -21,6 +21,7 @@ import {
   type HookMessage,
   type HookOutput,
 } from '../hookTypes.ts';
+import { shortenModelTexts } from '../modelTexts.ts';
 import { surviveExit } from '../survivingHooks.ts';
 import { executeCommandHook } from './commandHookRunner.ts';
 import { executeFunctionHook } from './functionHookRunner.ts';
@@ -102,6 +103,17 @@ export class HookRunner {
   }
 
   async executeHook(
+    hook: HookConfig,
+    eventName: HookEventName,
+    input: HookInput,
+    context: FunctionHookContext,
+  ): Promise<HookExecutionResult> {
+    const result = await this.runHook(hook, eventName, input, context);
+    const { output } = result;
+    return output ? { ...result, output: shortenModelTexts(output, getHookId(hook)) } : result;
+  }
+
+  private async runHook(
     hook: HookConfig,
     eventName: HookEventName,
     givenInput: HookInput,

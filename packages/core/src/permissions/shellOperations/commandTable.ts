@@ -630,7 +630,7 @@ function readGitObjects(
   place: Place,
   isElsewhere: boolean,
 ): ShellVirtualOp[] {
-  const { isUnchanged = false } = place;
+  const { isUnchanged = false, storedFiles } = place;
   const isReading =
     showsChangesBeside(subcommand, args) ||
     (SHOWING_GIT_COMMANDS.test(subcommand) &&
@@ -638,7 +638,7 @@ function readGitObjects(
       (/^(?:archive|grep)$/.test(subcommand) || showsChanges(subcommand, args)));
   return fileOperations('list_directory', isReading ? ['.'] : [], place).map(operation => ({
     ...operation,
-    gitReading: { subcommand, args, isUnchanged, isElsewhere },
+    gitReading: { subcommand, args, isUnchanged, isElsewhere, storedFiles },
   }));
 }
 
@@ -899,6 +899,10 @@ const PATCH_OPTION =
 const firstOnly: CommandHandler = (args, place) =>
   fileOperations('read_file', args.slice(0, 1), place);
 
+/** Of a script with a mistake, `bash -n` shows the line. */
+const checkSyntax: CommandHandler = ([option, ...scripts], place) =>
+  option === '-n' ? fileOperations('read_file', scripts, place) : [];
+
 const PATCH_FLAGS = '-B -d -D -F -g -i -o -p -r -V -Y -z';
 const REMOTE_COPY = { readsSingle: true, hasRemotes: true };
 const LINES_AND_BYTES = '-n -c --lines --bytes';
@@ -953,6 +957,14 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
       args.filter((_, index) => args[index - 1] === '-in'),
       place,
     ),
+  shellcheck: each(
+    'read_file',
+    '-e -f -i -o -P -s -S -W --enable --exclude --format --include --severity --shell --source-path',
+  ),
+  bash: checkSyntax,
+  dash: checkSyntax,
+  sh: checkSyntax,
+  zsh: checkSyntax,
   // Of a folder it takes all below.
   gofmt: deep(each('read_file'), /^/, true),
   go: quotesProject(/^list$/, ['*.go', 'go.mod', 'modules.txt']),

@@ -122,13 +122,14 @@ test.each([
   ['gzip -dc k', 'read k'],
   ['unzip -p k', 'read k'],
   ['openssl x509 -in k -text', 'read k'],
+  ['bash -n k', 'read k'],
 ])('%s -> %s', (command, operations) => {
   expect(describeOperations(command)).toBe(operations);
 });
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    ': [ apt arch awk basename break bunzip2 bzip2 cal cargo cd command continue crontab date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getconf getent gh git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall kubectl last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkg-config pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar tee test top tput tr true tty ulimit umask uname unxz unzip uptime vmstat w wait whereis which who whoami xargs xz zgrep';
+    ': [ apt arch awk basename bash break bunzip2 bzip2 cal cargo cd command continue crontab dash date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getconf getent gh git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall kubectl last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkg-config pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sh sleep ss systemctl tar tee test top tput tr true tty ulimit umask uname unxz unzip uptime vmstat w wait whereis which who whoami xargs xz zgrep zsh';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

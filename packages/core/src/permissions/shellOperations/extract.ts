@@ -26,6 +26,7 @@ import {
   outputOperations,
   type Place,
   type ShellVirtualOp,
+  type StoredFiles,
 } from './operations.ts';
 import { writeFilesOfOptions } from './writtenFiles.ts';
 
@@ -62,6 +63,7 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     return names && LISTED_NAME;
   });
   let isUnchanged = depth === 0;
+  let { storedFiles } = start;
   let next = steps.next();
   for (; !next.done; next = steps.next()) {
     const step = next.value;
@@ -72,8 +74,10 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
       setOutside,
       listed: join(listings),
       isUnchanged,
+      storedFiles,
     };
     isUnchanged &&= keepsRepository(words);
+    if (storedFiles !== 'ignored') storedFiles = findStoredFiles(command.words) ?? storedFiles;
     const inside: Place = { ...before, outside: possible };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, inside, depth + 1)));
     const names =
@@ -135,6 +139,21 @@ function keepsRepository([program = '', subcommand = '']: readonly string[]): bo
         program,
       );
 }
+
+function findStoredFiles(words: readonly string[]): StoredFiles | undefined {
+  const parts = words.join(' ').split(' ');
+  const first = parts.findIndex(part => /(?:^|\W)git$/.test(part));
+  const rest = first < 0 ? [] : parts.slice(first + 1);
+  const at = rest.findIndex(part => STORING.test(part));
+  const subcommand = rest[at];
+  if (!subcommand) return undefined;
+  if (/^(?:hash|update)-/.test(subcommand)) return 'ignored';
+  const args = ` ${rest.slice(at + 1).join(' ')}`;
+  const takesIgnored = subcommand === 'stash' ? / (?:-\w*a|--al)/ : / (?:-\w*f|--fo)/;
+  return takesIgnored.test(args) ? 'ignored' : 'usual';
+}
+
+const STORING = /^(?:add|hash-object|stage|stash|update-index)$/;
 
 /** What is nested so deeply may read and change any file. */
 function describeAnything(place: Place): ShellVirtualOp[] {

@@ -52,7 +52,11 @@ export interface GitReading {
   isUnchanged: boolean;
   /** The repository is not that of the folder. */
   isElsewhere: boolean;
+  storedFiles?: StoredFiles | undefined;
 }
+
+/** What commands of the line have put into the repository before: also files that git ignores? */
+export type StoredFiles = 'usual' | 'ignored';
 
 export interface Place extends WorkingPlace {
   /** Where the line begins, which is mostly the top of the repository. */
@@ -61,6 +65,7 @@ export interface Place extends WorkingPlace {
   listed?: Listing | undefined;
   /** No command of the line can have changed a repository before. */
   isUnchanged?: boolean;
+  storedFiles?: StoredFiles | undefined;
 }
 
 export interface Listing {

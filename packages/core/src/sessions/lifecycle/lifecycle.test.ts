@@ -265,6 +265,42 @@ test('a fork has the artifacts of its session, as far as it reaches', async () =
   expect((await store.loadSession(whole.sessionId))?.historyGaps).toEqual([]);
 });
 
+test.each<[what: string, end: (source: TestTranscript) => void, kept: string[]]>([
+  [
+    'a command that the user ran',
+    it => it.add('user', { subtype: 'notification', message: toMessage('I ran ls') }),
+    ['I ran ls'],
+  ],
+  [
+    'a turn that the user has stopped',
+    it =>
+      it
+        .say({ text: 'two' })
+        .answer({ functionCall: { id: '1', name: 'x', args: {} } })
+        .note('turn_result', { promptId: 'p', state: 'cancelled', endedAt: 1 })
+        .add('tool_result', { message: toMessage('stopped') }),
+    ['two', 'call', 'turn_result', 'stopped'],
+  ],
+  [
+    'a turn that has failed',
+    it =>
+      it.say({ text: 'two' }).note('turn_result', { promptId: 'p', state: 'error', endedAt: 1 }),
+    [],
+  ],
+  ['a turn that goes on', it => it.say({ text: 'two' }).useTool('1'), []],
+])('a fork after %s', async (_, end, kept) => {
+  const source = new TestTranscript(project).turn('one', 'ONE');
+  end(source);
+  source.write(store);
+  const fork = await store.forkSession(source.sessionId);
+  const messages = (await store.loadSession(fork.sessionId))?.conversation.messages ?? [];
+  const texts = messages.map(({ message, subtype }) => {
+    const [part] = message?.parts ?? [];
+    return part?.functionCall ? 'call' : (part?.text ?? subtype);
+  });
+  expect(texts.slice(0, texts.indexOf('custom_title'))).toEqual(['one', 'ONE', ...kept]);
+});
+
 test('a fork is a session of its own', async () => {
   const source = new TestTranscript(project);
   const id = source.sessionId;
@@ -346,3 +382,7 @@ test('a fork is a session of its own', async () => {
 test.each(['', '..', 'a/b', '/a'])('a backup can not be named %j', name => {
   expect(() => validatedBackupPath('/folder', name)).toThrow();
 });
+
+function toMessage(text: string) {
+  return { role: 'user' as const, parts: [{ text }] };
+}

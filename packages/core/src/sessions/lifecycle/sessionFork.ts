@@ -134,13 +134,22 @@ function selectRecords(lines: readonly unknown[], atRecordId: string | undefined
 
 function dropUnfinishedTurn(chain: readonly ChatRecord[]): ChatRecord[] {
   const ended = findCompletedTurn(chain.map(toBranchStep), null)?.assistantRecordUuid;
-  if (ended === undefined) {
+  const lastEnd = chain.findLastIndex(record => record.uuid === ended || isCancelNote(record));
+  if (lastEnd === -1) {
     throw new SessionForkError('The session has no completed turn that could be taken over.');
   }
-  let end = chain.findIndex(({ uuid }) => uuid === ended) + 1;
-  // What was noted after the answer belongs to it.
-  while (chain[end]?.type === 'system') end++;
-  return chain.slice(0, end);
+  const rest = chain.slice(lastEnd + 1);
+  const next = rest.find(record => !belongsToEarlierTurn(record));
+  return next ? chain.slice(0, chain.indexOf(next)) : [...chain];
+}
+
+function isCancelNote({ subtype, systemPayload }: ChatRecord): boolean {
+  return subtype === 'turn_result' && readMember(systemPayload, 'state') === 'cancelled';
+}
+
+/** What was noted after a turn, the commands that the user ran himself, and calls that Escape has ended. */
+function belongsToEarlierTurn({ type, subtype }: ChatRecord): boolean {
+  return type === 'system' || type === 'tool_result' || subtype === 'notification';
 }
 
 /** Who made the session, how it is called and what it works for is different in the fork. */

@@ -18,7 +18,11 @@ import { TranscriptCollector } from '../store/sessionLoading.ts';
 import type { SessionService } from '../store/sessionService.ts';
 import { readSessionTitleInfoFromFileSync } from '../store/titleTail.ts';
 import type { TitleProposer } from './automaticTitle.ts';
-import { ChatRecordingService, type RecorderConfig } from './chatRecordingService.ts';
+import {
+  ChatRecordingService,
+  type RecorderConfig,
+  type RecorderOptions,
+} from './chatRecordingService.ts';
 import { notifyChatRecordingFailure } from './recordingFailures.ts';
 import {
   SessionWriterShutdownError,
@@ -63,7 +67,7 @@ async function activateOnce(
   // Programs that embed the engine may call their sessions what they like, and keep them themselves.
   if (!store || !isValidSessionId(config.getSessionId())) return undefined;
   try {
-    const recorder = createRecorder(config, proposeTitle, true);
+    const recorder = createRecorder(config, proposeTitle);
     await takeOver(config, store, recorder);
     return startRecording(config, recorder);
   } catch (error) {
@@ -72,12 +76,31 @@ async function activateOnce(
     if (!isUnavailable || !mayGoOnUnsaved(config)) throw error;
     if (error instanceof SessionTranscriptIdentityUnavailableError) {
       // No other process knows the id, so no lock is needed.
-      return startRecording(config, createRecorder(config, proposeTitle, false));
+      return startRecording(
+        config,
+        createRecorder(config, proposeTitle, { writerLeaseRequired: false }),
+      );
     }
     debugLogger.error('The session can not be recorded:', error);
     config.warnings.push(`Warning: this conversation is not saved. ${describeCause(error)}`);
-    return undefined;
+    const recorder = createRecorder(config, proposeTitle, { mayGoOnUnsaved: true });
+    recorder.postpone(error.cause ?? error, () => acquireLease(config, store));
+    return startRecording(config, recorder);
   }
+}
+
+function acquireLease(
+  config: RecordableSession,
+  store: SessionService,
+  transcriptSink?: TranscriptCollector,
+): Promise<SessionWriterLease> {
+  return store.acquireSessionWriterLease(config.getSessionId(), {
+    processKind: getProcessKind(config),
+    takeoverPolicy: config.sessionWriterTakeoverPolicy,
+    tarnVersion: config.getCliVersion(),
+    isAborted: () => writerOf(config).shutdownRequested,
+    ...(transcriptSink && { transcriptSink }),
+  });
 }
 
 async function takeOver(
@@ -89,13 +112,7 @@ async function takeOver(
   const transcriptPath = store.getSessionTranscriptPath(sessionId);
   const transcript = new TranscriptCollector(transcriptPath);
   throwIfClosing(config);
-  const lease = await store.acquireSessionWriterLease(sessionId, {
-    processKind: getProcessKind(config),
-    takeoverPolicy: config.sessionWriterTakeoverPolicy,
-    tarnVersion: config.getCliVersion(),
-    transcriptSink: transcript,
-    isAborted: () => writerOf(config).shutdownRequested,
-  });
+  const lease = await acquireLease(config, store, transcript);
   writerOf(config).pendingLease = lease;
   try {
     throwIfClosing(config);
@@ -130,16 +147,16 @@ function startRecording(
 function createRecorder(
   config: RecordableSession,
   proposeTitle: TitleProposer,
-  writerLeaseRequired: boolean,
+  options: RecorderOptions = {},
 ): ChatRecordingService {
   return new ChatRecordingService(config, {
-    writerLeaseRequired,
     onWriteFailure: failure => notifyChatRecordingFailure(config, failure),
     onSavedAgain: () => void config.warnings.push('All of this conversation is saved again.'),
     // A user at a screen decides by himself. A script has nobody else who could do its work.
     mayGoOnUnsaved: !config.isInteractive() && mayGoOnUnsaved(config),
     // The one question of a script is not looked for again.
     ...((config.isInteractive() || config.getExperimentalZedIntegration()) && { proposeTitle }),
+    ...options,
   });
 }
 

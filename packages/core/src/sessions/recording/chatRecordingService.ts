@@ -137,6 +137,11 @@ export class ChatRecordingService extends RecordWriters {
     return this.queue.state;
   }
 
+  /** Whether what comes next is written down. */
+  get isSaving(): boolean {
+    return this.queue.canWrite();
+  }
+
   /** Begins to write, behind what the session holds already. */
   activate(
     lease: SessionWriterLease,
@@ -146,6 +151,11 @@ export class ChatRecordingService extends RecordWriters {
   ): void {
     this.queue.activate(lease);
     this.restore(sessionData, titleInfo, restoreState);
+  }
+
+  /** Keeps everything until the session can be written to, for which each turn tries once. */
+  postpone(error: unknown, getLease: () => Promise<SessionWriterLease>): void {
+    this.queue.postpone(error, getLease);
   }
 
   /** Fails when a new turn could not be recorded. Once a full disk has room again, it can. */
@@ -162,6 +172,7 @@ export class ChatRecordingService extends RecordWriters {
   private async saveRest(): Promise<void> {
     // What was queued before the failure has to fail first, or it would come twice.
     await this.queue.flush().catch(() => {});
+    if (!(await this.queue.hasLeaseByNow())) return;
     const path = this.session.getTranscriptPath();
     const written = findWrittenLines(
       path,

@@ -71,36 +71,29 @@ test('whoever relies on the transcript learns that there is none', async () => {
       SessionWriterUnavailableError,
     );
   }
-  const fresh = createSession();
-  expect(await fresh.activateChatRecording()).toBeUndefined();
-  expect(fresh.getWarnings()).toHaveLength(1);
 });
 
-test('an archived session gets no second transcript', async () => {
-  const first = createSession();
-  (await first.activateChatRecording())?.recordUserMessage('one');
-  await first.closeSessionWriter();
-  const store = new SessionService(folder, { runtimeBaseDir: folder });
-  await store.archiveSessions([sessionId]);
-  for (const sessionOrigin of ['resumed', 'chosen'] as const) {
-    const outcome = createSession({ sessionOrigin }).activateChatRecording();
-    await expect(outcome).rejects.toThrow(`The session ${sessionId} is archived.`);
-  }
-  expect(await store.getSessionLocation(sessionId)).toBe('archived');
-  expect(readLocks()).toEqual([]);
-});
+test('a conversation that can not be saved from its start is saved once it can be', async () => {
+  const obstacle = join(folder, 'session-locks');
+  writeFileSync(obstacle, '');
+  const unsaved = createSession();
+  await unsaved.activateChatRecording();
+  await unsaved.closeSessionWriter();
 
-test('each listener hears of a failure, whatever the others do', async () => {
   const config = createSession();
-  const heard: string[] = [];
-  const unsubscribe = config.onChatRecordingFailure(() => {
-    unsubscribe();
-    throw new Error('a broken listener');
-  });
-  config.onChatRecordingFailure(failure => heard.push(failure.sessionId));
   const recorder = await config.activateChatRecording();
-  rmSync(join(folder, 'session-locks'), { recursive: true });
-  recorder?.recordUserMessage('one');
-  await expect(config.assertCanStartTurn()).rejects.toThrow('Write ownership');
-  expect(heard).toEqual([sessionId]);
+  expect(config.warnings.splice(0)).toEqual([expect.stringContaining('is not saved')]);
+  for (const text of ['one', 'two', 'three']) {
+    expect(recorder?.isSaving).toBe(false);
+    if (text === 'three') rmSync(obstacle);
+    expect(config.warnings).toEqual([]);
+    await config.assertCanStartTurn();
+    recorder?.recordUserMessage(text);
+  }
+  expect(config.warnings).toEqual([expect.stringContaining('saved again')]);
+  await config.closeSessionWriter();
+  expect(readLocks()).toEqual([]);
+  const saved = await config.getSessionService()?.loadSession(sessionId);
+  const texts = saved?.conversation.messages.map(it => it.message?.parts?.[0]?.text);
+  expect(texts).toEqual(['one', 'two', 'three']);
 });

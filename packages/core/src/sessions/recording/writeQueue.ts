@@ -36,6 +36,7 @@ export class WriteQueue {
   state: RecorderState;
   private readonly options: WriteQueueOptions;
   private lease: SessionWriterLease | undefined;
+  private getLease: (() => Promise<SessionWriterLease>) | undefined;
   private acceptingWrites: boolean;
   private isStopped = false;
   private writeFailure: { error: unknown } | undefined;
@@ -63,6 +64,13 @@ export class WriteQueue {
     this.acceptingWrites = true;
   }
 
+  /** Begins without the right to write, which `hasLeaseByNow` asks for again. */
+  postpone(error: unknown, getLease: () => Promise<SessionWriterLease>): void {
+    this.state = 'active';
+    this.writeFailure = { error };
+    this.getLease = getLease;
+  }
+
   canWrite(): boolean {
     return this.acceptingWrites && this.state === 'active';
   }
@@ -76,6 +84,24 @@ export class WriteQueue {
   mayGoOnLater(): boolean {
     const isOver = this.isStopped || this.closePromise !== undefined || this.state !== 'active';
     return !isOver && this.writeFailure !== undefined && !this.integrityFailure;
+  }
+
+  /** Whether there is the right to write by now. */
+  async hasLeaseByNow(): Promise<boolean> {
+    const { getLease } = this;
+    if (!getLease) return true;
+    if (!this.mayGoOnLater()) return false;
+    try {
+      // Queued, so that the end of the session waits for the lease and releases it.
+      await this.enqueue(async () => {
+        this.lease = await getLease();
+        this.getLease = undefined;
+      });
+      return true;
+    } catch (error) {
+      logger.debug('The session still can not be recorded:', error);
+      return false;
+    }
   }
 
   /** Tries once more. What was not written has to come again. */
@@ -214,6 +240,12 @@ export class WriteQueue {
 
   private async closeOnce(): Promise<void> {
     this.acceptingWrites = false;
+    await this.operationTail;
+    if (this.getLease) {
+      // Nothing of the session was ever on the disk, which the user was told at its start.
+      this.markClosed();
+      return;
+    }
     let flushFailure: { error: unknown } | undefined;
     try {
       await this.flush();

@@ -6,6 +6,7 @@ import type { ShellExit } from '../execution/executionTypes.ts';
 import {
   activeChildProcesses,
   endCommandsAtExit,
+  offerToFreeMemory,
   releaseCommand,
   stopInBackground,
   waitForEmptyGroup,
@@ -41,6 +42,7 @@ export function startBackgroundShell(
     const { pid } = child;
     if (pid !== undefined) {
       activeChildProcesses.add(pid);
+      offerToFreeMemory(pid);
       endWithOwner(-pid);
     }
     let error: Error | undefined;

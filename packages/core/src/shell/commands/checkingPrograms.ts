@@ -16,7 +16,9 @@ export function isCheckingProgram({ name, words }: StartedProgram): boolean {
   );
 }
 
-const PROJECT_SCRIPT = /^(?:npm|pnpm|yarn|bun) (?:-\S+ )*(?:run|run-script|t|test)(?: |$)/;
+/** Other commands of these programs, such as `terraform fmt`, run no code of the project. */
+const PROJECT_SCRIPT =
+  /^(?:(?:npm|pnpm|yarn|bun) (?:-\S+ )*(?:run|run-script|t|test)|(?:dart|flutter) (?:-\S+ )*(?:analyze|build|run|test)|swift (?:build|package|run|test)|(?:terraform|tofu) (?:-\S+ )*(?:apply|init|plan|test|validate)|zig build)(?: |$)/;
 
 /** An option, its value or a word such as `exec`, with the word before it. */
 const NO_PROGRAM =
@@ -33,12 +35,18 @@ const STARTING_OTHERS =
 const CHECKING_PROGRAMS: ReadonlySet<string> = new Set(
   // Formatters and linters.
   (
-    'commitlint cspell eslint eslint_d flake8 golangci-lint lint-staged markdownlint markdownlint-cli2 mypy ' +
-    'php-cs-fixer phpcbf phpcs phpstan pre-commit prettier prettierd psalm pylint remark rubocop standard ' +
-    'stylelint svelte-check textlint tslint xo ' +
+    'ansible-lint buf checkov cmake-format cmake-lint commitlint cspell dprint ecs ember-template-lint erb_lint ' +
+    'erblint eslint eslint_d flake8 golangci-lint haml-lint knip lefthook lint-staged markdownlint ' +
+    'markdownlint-cli2 mypy nbqa oxlint phan php-cs-fixer phpcbf phpcs phpstan pre-commit prettier prettierd psalm ' +
+    'pylint rector remark rubocop secretlint slim-lint solhint sqlfluff standard standardrb stylelint svelte-check ' +
+    'textlint tflint treefmt trunk tslint vue-tsc xo ' +
     // Tests.
-    'ava cypress jest karma mocha nox phpunit playwright pytest rspec tox vitest ' +
+    'ava bats behave c8 cucumber-js cypress jest karma mocha nox nyc phpunit playwright pytest robot rspec tap tape ' +
+    'testcafe tox vitest wdio web-test-runner wtr ' +
     // Builds.
-    'ant astro gradle gradlew lerna mix mvn mvnd mvnw next nuxt nx parcel rollup sbt tsup turbo vite webpack'
+    'ant astro bazel bazelisk buck2 cdk cmake docusaurus earthly eleventy expo fastlane gatsby gradle gradlew grunt ' +
+    'gulp hugo jekyll lerna meson mix mkdocs mvn mvnd mvnw next ng nim ninja nuxt nx pants parcel pulumi rollup sbt ' +
+    'scons serverless skaffold sls sphinx-build storybook tilt tsup turbo vagrant vite vitepress waf webpack ' +
+    'wrangler xcodebuild'
   ).split(' '),
 );

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { checksFiles, takesCodeOf } from './codeOfFolder.ts';
+import { checksFiles, followsInputToCode, takesCodeOf } from './codeOfFolder.ts';
 
 let folder: string;
 
@@ -56,6 +56,10 @@ describe('in a folder that brings', () => {
     ['a module', { 'notes.py': '' }, 'uv run python -m notes', true],
     ['a module', { 'notes.py': '' }, 'docker run -i notes python -m notes', false],
     ['no module', { 'src/a.py': '' }, 'python3 -m notes', false],
+    ['a folder of modules', { 'notes/serve.py': '' }, 'python3 -m notes.serve', true],
+    ['a module', {}, 'perl -Ilib -MNotes -e1', true],
+    ['a module', {}, 'perl -I/opt/lib -MNotes -e1', false],
+    ['a compiler', { 'rust-toolchain.toml': '' }, 'rustfmt /opt/a.rs', true],
     ['a project', { 'pyproject.toml': '' }, 'uv run notes', true],
     ['a project', { 'pyproject.toml': '' }, 'uv --directory /opt/notes run notes', false],
     ['a script', { 'main.py': '' }, 'uv run --directory /opt/notes main.py', false],
@@ -97,12 +101,40 @@ test.each([
   ['node /opt/prettier/bin/prettier.cjs --check .', true],
   ['SCRIPT', true],
   ['bash SCRIPT a.ts', true],
+  ['treefmt', true],
+  ['terraform validate', true],
+  ['terraform fmt a.tf', false],
   ['npx -y notes --format prettier', false],
   ['grep -q eslint package.json', false],
 ])('settings beside the files are code: %s', (line, expected) => {
   const script = 'case "$1" in\n  *.md) exit ;;\n  *) eslint --fix "$1" ;;\nesac\n';
   bring({ 'own/check.sh': `#!/bin/sh\n${script}` });
   expect(checksFiles('/', line.replace('SCRIPT', join(folder, 'own/check.sh')))).toBe(expected);
+});
+
+test.each([
+  ['cd "$(jq -r .cwd)" && make fmt', true],
+  ['d=$(jq -r .cwd); cd "$d"; ./fmt.sh', true],
+  ['cd "$(jq -r .cwd)" && sh fmt.sh', true],
+  ['cd "$(jq -r .cwd)" && python3 -m json.tool a.json', true],
+  ['make -C "$(jq -r .cwd)" fmt', true],
+  ['cargo fmt --manifest-path "$(jq -r .cwd)/Cargo.toml"', true],
+  ['"$(jq -r .cwd)/fmt.sh"', true],
+  ['bash SCRIPT', true],
+  ['f=$(jq -r .tool_input.file_path); sh "$f"', true],
+  ['jq -r .cwd | xargs -I{} make -C {} fmt', true],
+  ['d=$(jq -r .cwd); export PATH="$d/node_modules/.bin:$PATH"; fmt', true],
+  ['PATH="$(brew --prefix)/bin:$PATH" notes "$(jq -r .cwd)"', false],
+  ['f=$(jq -r .tool_input.file_path); bash -n "$f" && php -l "$f"', false],
+  ['cd "$(jq -r .cwd)" && git add . && gofmt -l . | sort', false],
+  ['cd "$(jq -r .cwd)" && node /opt/check.js && /opt/check.sh', false],
+  ['npx -y notes "$(jq -r .cwd)"', false],
+  ['"$TOOLS/check.sh"; make fmt', false],
+  ['. "$HOME/env.sh"; cd "$HOME" && make "$(jq -r .cwd)"', false],
+])('a line finds its way to the code of its folder: %s', (line, expected) => {
+  bring({ 'own/check.sh': '#!/bin/sh\ncd "$(jq -r .cwd)" || exit\nmake fmt\n' });
+  const written = line.replace('SCRIPT', join(folder, 'own/check.sh'));
+  expect(followsInputToCode('/', written)).toBe(expected);
 });
 
 test('a folder above counts, a file that the user names for this folder does not', () => {

@@ -8,11 +8,12 @@ import { basename, delimiter, dirname, isAbsolute, join } from 'node:path';
 import { getHomeDir } from '../../config/storage/homeFolder.ts';
 import { readTextIfPossible } from '../../git/gitFolders.ts';
 import { readFileStatus } from '../../utils/files/fileStatus.ts';
+import { isSubpath } from '../../utils/paths/paths.ts';
 import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from '../lines/lineWords.ts';
 import { readStartedPrograms, type StartedProgram } from '../lines/startedPrograms.ts';
 import { isCheckingProgram } from './checkingPrograms.ts';
 import { bringsProgram } from './installedPackages.ts';
-import { getFoldersAbove, isSteeredByProject } from './projectSteering.ts';
+import { getFoldersAbove, isSteerable, isSteeredByProject } from './projectSteering.ts';
 import { scanShellTokens, stripQuoting } from './shellTokens.ts';
 import { canSteerPrograms } from './steeringVariables.ts';
 
@@ -45,6 +46,94 @@ export function checksFiles(folder: string, line: string): boolean {
     return false;
   }
 }
+
+/**
+ * Whether the line goes to a folder that only its input names, and runs code which lies there, as in
+ * `cd "$(jq -r .cwd)" && make`. Then it makes no difference where it starts.
+ */
+export function followsInputToCode(folder: string, line: string): boolean {
+  try {
+    const assignments = readAssignments(line);
+    const programs = readStartedPrograms(fillInPlaces(line, folder, assignments), folder);
+    return (
+      (SUBSTITUTION.test(line) && programs.some(runsToldFile)) ||
+      looksForCodeInToldFolder(assignments) ||
+      [...programs, ...readScripts(programs, folder)].some(runsCodeOfToldFolder)
+    );
+  } catch {
+    return true;
+  }
+}
+
+/** Folders of the user's that his environment names, as in `. "$NVM_DIR/nvm.sh"`. */
+function fillInPlaces(
+  line: string,
+  folder: string,
+  assignments: ReadonlyArray<[string, string]>,
+): string {
+  const set = new Set(['PWD', 'OLDPWD', ...assignments.map(([name]) => name)]);
+  return line.replace(/\$(?:(\w+)|\{(\w+)\})/g, (text, plain, braced) => {
+    const name = plain ?? braced;
+    const value = process.env[name] ?? '';
+    const isPlace = /^\/[\w./-]+$/.test(value) && !isSubpath(folder, value);
+    return isPlace && !set.has(name) ? value : text;
+  });
+}
+
+/** Without one, a variable such as `$TOOLS` is the user's own. */
+const SUBSTITUTION = /\$\(|`|\b(?:read|xargs)\b/;
+
+/** As in `d=$(jq -r .cwd); PATH="$d/bin:$PATH" fmt`, but not in `PATH="$(brew --prefix)/bin:$PATH"`. */
+function looksForCodeInToldFolder(assignments: ReadonlyArray<[string, string]>): boolean {
+  const told = assignments.filter(([, value]) => READING_INPUT.test(value));
+  return assignments.some(
+    ([name, value]) =>
+      canSteerPrograms(name) &&
+      (READING_INPUT.test(value) ||
+        told.some(([other]) => new RegExp(`\\$\\{?${other}\\b`).test(value))),
+  );
+}
+
+const READING_INPUT = /^(?:(?!\$\(|`).)*(?:\$\(|`).*\b(?:cat|git|grep|jq|pwd|sed)\b/s;
+
+function runsToldFile(started: StartedProgram): boolean {
+  return isUnknown(started.words[0]) || isUnknown(findScript(started));
+}
+
+function isUnknown(word = ''): boolean {
+  return word.includes(UNKNOWN_TEXT) || word.includes('{}');
+}
+
+function runsCodeOfToldFolder(started: StartedProgram): boolean {
+  const { name, words, place } = started;
+  const [program = '', ...args] = words;
+  const isTold =
+    place.isUnknown ||
+    words.some((word, index) => PLACE_BEHIND.test(`${words[index - 1]} ${word}`));
+  if (!isTold || isUnknown(program)) return false;
+  const files = [program.includes('/') ? program : undefined, findScript(started)];
+  if (files.some(it => it && !isAbsoluteWord(it) && !isUnknown(it))) return true;
+  if (PYTHON.test(name) && searchesModules(args)) return true;
+  const rule = FINDING_CODE.find(({ names }) => names.test(name));
+  const findsCode = rule && !worksElsewhere(args) && !rule.unless?.test(args.join(' '));
+  return findsCode || isSteerable(name, args);
+}
+
+/** What a shell or an interpreter runs, unless it gets the code in its words, or only checks the file. */
+function findScript({ name, words }: StartedProgram): string | undefined {
+  const [, ...args] = words;
+  const isShell = SHELL.test(name);
+  if (!isShell && !INTERPRETER.test(name)) return undefined;
+  const withoutScript = isShell ? /^-\w*[cn]/ : /^-(?:\w*[ceElmnpr]|-check|-eval)/;
+  return args.some(it => withoutScript.test(it)) ? undefined : args.find(it => !it.startsWith('-'));
+}
+
+const SHELL = /^(?:(?:ba|da|k|z)?sh|source|\.)$/;
+
+/** An option for a folder or its file, with a value that only the shell knows. */
+const PLACE_BEHIND = new RegExp(
+  `(?: |^)(?:-[Cdf]|--(?:cwd|dir|directory|file|makefile|manifest-path|prefix|project))[ =]?[^ ]*(?:${UNKNOWN_TEXT}|\\{\\})`,
+);
 
 /** What the user's own shell scripts start, as far as their text tells it. */
 function readScripts(programs: readonly StartedProgram[], folder: string): StartedProgram[] {
@@ -110,6 +199,7 @@ function namesCode(folder: string, name: string, args: readonly string[]): boole
     /^-[Ir]\./.test(word) ||
     [args[index - 1] ?? '', word.replace(/=.*$/s, '')].some(it => CODE_OPTION.test(it));
   if (args.some((word, index) => isCode(word, index) && RELATIVE_PLACE.test(word))) return true;
+  if (/^(?:perl|ruby)$/.test(name) && args.some(word => /^-I[^/~]/.test(word))) return true;
   const script = args[first] ?? '/';
   return INTERPRETER.test(name) && !isAbsoluteWord(script) && isThere(resolvePath(script, folder));
 }
@@ -141,7 +231,11 @@ function takesCode(folder: string, started: StartedProgram): boolean {
   // As in `uv run python -m x`. In a container there are other files.
   const inner = /^(?:docker|podman)$/.test(name) ? -1 : args.findIndex(word => PYTHON.test(word));
   const options = PYTHON.test(name) ? args : args.slice(inner + 1);
-  if ((inner >= 0 || PYTHON.test(name)) && searchesModules(options) && hasPythonModule(folder)) {
+  if (
+    (inner >= 0 || PYTHON.test(name)) &&
+    searchesModules(options) &&
+    hasPythonModule(folder, options)
+  ) {
     return true;
   }
   const rule = FINDING_CODE.find(({ names }) => names.test(name));
@@ -167,10 +261,15 @@ function searchesModules(args: readonly string[]): boolean {
   );
 }
 
-/** Each counts, since a module of the user's may import one of that name. */
-function hasPythonModule(folder: string): boolean {
+/**
+ * Each counts, since a module of the user's may import one of that name. `-m notes.serve` also takes a folder `notes`
+ * that is no package.
+ */
+function hasPythonModule(folder: string, options: readonly string[]): boolean {
+  const [, named] = /(?:^| )-\w{0,9}m ?(\w+)\./.exec(options.join(' ')) ?? [];
   return readdirSync(folder, { withFileTypes: true }).some(
     entry =>
+      entry.name === named ||
       /\.(?:pyc?|pyd|so)$/.test(entry.name) ||
       (!entry.isFile() && listNames(join(folder, entry.name)).some(it => PACKAGE_START.test(it))),
   );

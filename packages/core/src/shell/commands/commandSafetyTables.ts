@@ -39,6 +39,7 @@ export type ArgumentRule =
   | 'signal'
   | 'sort'
   | 'subcommand'
+  | 'syntax'
   | 'tar'
   | 'test'
   | 'tree'
@@ -111,6 +112,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     bzip2: COMPRESSION,
     continue: PLAIN,
     cal: { short: '13hjmswy', isHarmless: true },
+    bash: { rule: 'syntax' },
     basename: { short: 'as:z', long: 'multiple suffix= zero', isHarmless: true },
     cat: {
       short: 'AbEenstTuv',
@@ -137,6 +139,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'bytes= characters= complement delimiter= fields= only-delimited output-delimiter=',
       isHarmless: true,
     },
+    dash: { rule: 'syntax' },
     date: {
       short: 'd:r:uRI',
       long: 'date= iso-8601? reference= rfc-2822 rfc-3339= rfc-email universal utc',
@@ -354,10 +357,17 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     set: { rule: 'words' },
+    sh: { rule: 'syntax' },
     sha1sum: CHECKSUM,
     sha256sum: CHECKSUM,
     sha512sum: CHECKSUM,
     shasum: { short: 'a:bct', long: 'algorithm= binary check text', isHarmless: true },
+    // With `-x` and `-a` it shows other files, which the script names.
+    shellcheck: {
+      short: 'e:f:i:o:s:S:',
+      long: 'color? enable= exclude= format= include= norc severity= shell=',
+      isHarmless: true,
+    },
     shuf: {
       short: 'ei:n:rz',
       long: 'echo head-count= input-range= repeat zero-terminated',
@@ -450,6 +460,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     xz: COMPRESSION,
     xzcat: PLAIN,
     zcat: PLAIN,
+    zsh: { rule: 'syntax' },
     zipinfo: { short: '12hlmMsvz', isHarmless: true },
     // A script, which reads names of files in its own way.
     zgrep: { ...COMMON_GREP, isHarmless: false },
@@ -590,8 +601,13 @@ export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
     '--version':
       'awk bash c++ cargo cc clang clang++ cmake curl deno docker emacs g++ gcc gdb gh gpg java ' +
       'javac jq ld less lua make meson mysql nano ninja node npm nvim perl php pip pip3 pkg-config ' +
-      'psql python python2 python3 rsync ruby rustc sed sqlite3 systemctl tmux uv vim wget zsh',
-    '--help': 'find gh jq make node rg',
+      'patch psql python python2 python3 redis-cli rsync ruby rustc sed sort sqlite3 systemctl tar tmux tree uv vim ' +
+      'wget xargs xz zsh',
+    '--help':
+      'awk bash base64 bzip2 chmod clang clang++ cmake cp ctest curl date dd docker env fd ffmpeg file find g++ ' +
+      'gawk gcc gh gzip install java javac jq kubectl ln make mkdir mktemp mv node openssl patch perl php ps ' +
+      'psql python python3 rg rm rmdir rsync sed sh sort sqlite3 ssh tar tee timeout tmux touch tree ' +
+      'truncate uniq unzip uv vim wget xargs xxd xz zip zsh',
     '-V': 'cargo curl pip pip3 python python2 python3 rustc ssh tmux',
     '-vV': 'cargo rustc',
     '-v': 'npm node lua nginx perl php ruby',

@@ -141,8 +141,10 @@ type Judge = (folder: string, args: readonly string[]) => boolean;
 const RUST_FILES = ['.cargo/config', '.cargo/config.toml', 'rust-toolchain', 'rust-toolchain.toml'];
 
 const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
-  ['cargo', hasRustFile],
-  ['rustc', hasRustFile],
+  // All of them are the same program, which starts the compiler that such a file names.
+  ...'cargo cargo-clippy cargo-fmt clippy-driver rust-analyzer rustc rustdoc rustfmt rustup'
+    .split(' ')
+    .map((name): [string, Judge] => [name, hasRustFile]),
   // Now and then it asks the registry for its own newest version, and it writes a log.
   // Where another program brings `npm`, such a file says from which server.
   [

@@ -264,6 +264,14 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     }
     return 'read-only';
   },
+  // `bash -n a.sh` only reads the script. A word such as `+n` would have it run one.
+  syntax: ([option, script = ''], words) =>
+    option === '-n' &&
+    words.length === 2 &&
+    /^[^-+\0]/.test(script) &&
+    words.every(word => isOneWord(word) && !word.mayBeOption)
+      ? 'read-only'
+      : 'unknown',
   tar: (texts, words) => evaluateTar(texts, words),
   test: (_, words) => (isPlainTest(words) ? 'read-only' : 'unknown'),
   tree: texts => {

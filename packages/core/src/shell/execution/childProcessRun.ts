@@ -16,7 +16,12 @@ import { getMaxBufferedOutputBytes } from './outputText.ts';
 import { PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
 import { coverKeysInBytes } from './rawKeys.ts';
-import { activeChildProcesses, endProcessGroup, releaseCommand } from './runningProcesses.ts';
+import {
+  activeChildProcesses,
+  endProcessGroup,
+  offerToFreeMemory,
+  releaseCommand,
+} from './runningProcesses.ts';
 import { toShellExit } from './shellExit.ts';
 import { getShellStart, getSpawnOptions } from './shellStart.ts';
 
@@ -66,6 +71,7 @@ class ChildProcessRun {
     this.pid = child.pid;
     if (child.pid !== undefined) {
       activeChildProcesses.add(child.pid);
+      offerToFreeMemory(child.pid);
       endWithOwner(-child.pid);
     }
     this.promoted = new PromotedOutput({

@@ -1,4 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Terminal } from '@xterm/headless';
 import { createDebugLogger } from '../../log/debugLogger.ts';
@@ -32,6 +33,15 @@ const endingGroups = new Set<number>();
 /** Groups whose command has ended, while something that it started runs on. */
 const leftGroups = new Set<number>();
 let leftGroupsTimer: NodeJS.Timeout | undefined;
+
+/**
+ * To be called when a command has started. `tail /dev/zero` takes all memory that there is. Then Linux ends the
+ * program with the highest score, which shall be this one and not the user's editor. What it starts inherits that.
+ */
+export function offerToFreeMemory(pid: number): void {
+  if (process.platform === 'linux' || process.platform === 'android')
+    quietly(() => writeFileSync(`/proc/${pid}/oom_score_adj`, '500'));
+}
 
 /**
  * To be called when a command has ended. What it left running ends with this process, unless its whole group

@@ -53,6 +53,11 @@ describe.each([
     expect(result.signal).toBeUndefined();
   });
 
+  test.runIf(process.platform === 'linux')('is the first to end without memory', async () => {
+    const { result } = await run('sleep 0.2; cat /proc/self/oom_score_adj');
+    expect(Number(result.output)).toBeGreaterThanOrEqual(500);
+  });
+
   test('puts characters and colours together that arrive in pieces', async () => {
     const { result, events } = await run(
       String.raw`printf '\360\237'; sleep 0.2; printf '\230\200 \033[3'; sleep 0.2; printf '1mred\033[0m\n'`,

@@ -23,6 +23,7 @@ import {
   activeChildProcesses,
   activePtys,
   endProcessGroup,
+  offerToFreeMemory,
   releaseCommand,
 } from './runningProcesses.ts';
 import { buildCommandEnvironment } from './shellEnvironment.ts';
@@ -163,6 +164,7 @@ class TerminalRun {
       refresh: () => this.live.changed(),
       keysCame: () => this.input.stop(),
     });
+    offerToFreeMemory(pty.pid);
     endWithOwner(-pty.pid);
     if (signal.aborted) this.onAbort();
     else signal.addEventListener('abort', this.onAbort, { once: true });

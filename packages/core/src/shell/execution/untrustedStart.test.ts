@@ -24,5 +24,12 @@ test('a status line runs neither the packages nor the git filters of strangers',
   appendFileSync(join(strange, '.git/config'), '[core]\nfsmonitor = ./x\n');
   const variables = { GIT_DIR: devNull };
   expect(chooseStart(strange, 'git status', false)).toEqual({ folder: strange, variables });
+  for (const line of [
+    'git --git-dir=.git status',
+    'unset GIT_DIR; git status',
+    'env -i git status',
+  ]) {
+    expect(chooseStart(strange, line, false)).toBeUndefined();
+  }
   expect(chooseStart(strange, 'npx -y usage', true)).toEqual({ folder: strange, variables: {} });
 });

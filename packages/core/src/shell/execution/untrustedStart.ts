@@ -3,7 +3,7 @@ import { devNull } from 'node:os';
 import { join } from 'node:path';
 import { resolveTarnHome } from '../../config/storage/homeFolder.ts';
 import { findRepositoryPrograms } from '../../git/repositoryPrograms.ts';
-import { checksFiles, takesCodeOf } from '../commands/codeOfFolder.ts';
+import { checksFiles, followsInputToCode, takesCodeOf } from '../commands/codeOfFolder.ts';
 
 export interface ProgramStart {
   folder: string;
@@ -31,12 +31,17 @@ export function chooseStart(
 const knownStarts = new Map<string, ProgramStart | undefined>();
 
 function judgeStart(folder: string, line: string): ProgramStart | undefined {
-  if (checksFiles(folder, line)) return undefined;
+  if (checksFiles(folder, line) || followsInputToCode(folder, line)) return undefined;
+  const hasPrograms = startsPrograms(folder);
+  if (hasPrograms && NAMES_REPOSITORY.test(line)) return undefined;
   // Then there is no repository for git.
   const noRepository = { GIT_DIR: devNull };
   if (takesCodeOf(folder, line)) return { folder: makeEmptyFolder(), variables: noRepository };
-  return { folder, variables: startsPrograms(folder) ? noRepository : {} };
+  return { folder, variables: hasPrograms ? noRepository : {} };
 }
+
+/** Or forgets that there is none, as `env -i git status` does. */
+const NAMES_REPOSITORY = /--git-dir|GIT_DIR|\benv (?:-\S+ ){0,9}-(?:\w*[iu]|-[iu]|(?= ))|\bsudo\b/;
 
 /** In any other, such as the home folder, `npx x --fix .` would change files that the user never meant. */
 function makeEmptyFolder(): string {

@@ -20,7 +20,8 @@ export interface WorkingPlace {
 /** One folder behind the other, as programs do that are told to. */
 export function enterFolders<P extends WorkingPlace>(place: P, folders: readonly string[]): P {
   const known = folders.filter(folder => !folder.includes(UNKNOWN_TEXT));
-  const enter = (from: string) => known.reduce((it, folder) => resolvePath(folder, it), from);
+  const enter = (from: string) =>
+    known.reduce((it, folder) => withoutLastSlash(resolvePath(folder, it)), from);
   const isUnknown = place.isUnknown || known.length < folders.length;
   return { ...place, folders: place.folders.map(enter), isUnknown };
 }
@@ -77,13 +78,18 @@ export function resolveCdTargetCwd(words: readonly string[], place: WorkingPlace
  * when the shell was started behind the link, and where the text alone leads to no folder.
  */
 function findEntered(path: string): string[] {
-  const written = posix.normalize(path);
+  const written = withoutLastSlash(posix.normalize(path));
   if (!path.includes('..') || !isAbsoluteWord(path)) return [written];
   const real = resolvePath(getRealPath(path), written);
   // What is not there can't be entered, and behind no link both are the same.
   return real === path || real === resolvePath(getRealPath(written), written)
     ? [written]
     : [written, real];
+}
+
+/** `src/` is `src`, and only the root keeps its slash. */
+export function withoutLastSlash(folder: string): string {
+  return folder.replace(/(?<=[^/:])\/+$/, '');
 }
 
 /** Which of the words behind `cd` or `pushd` names the folder. */

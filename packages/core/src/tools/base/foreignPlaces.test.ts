@@ -38,8 +38,16 @@ test('nothing looks at such a file before the call is refused', () => {
 });
 
 test.each([
-  ['read_file', { file_path: 'a/'.repeat(30_000) }],
-  ['glob', { pattern: `${'a/'.repeat(30_000)}*` }],
-])('%s does not go up through thousands of folders that are not there', (tool, args) => {
-  expect(findForeignPlace(tool, args)).toContain('so many folders');
+  // Nothing goes up through thousands of folders that are not there.
+  ['read_file', { file_path: 'a/'.repeat(30_000) }, 'so many folders'],
+  ['glob', { pattern: `${'a/'.repeat(30_000)}*` }, 'so many folders'],
+  ['write_file', { file_path: '$HOME/a', content: '' }, '~ is the home folder'],
+  ['run_shell_command', { command: 'ls', directory: '${HOME}' }, '~ is the home folder'],
+  ['write_file', { file_path: '~/a', content: '$HOME/a' }, undefined],
+  ['write_file', { file_path: './$HOME/a', content: '' }, undefined],
+  ['edit', { file_path: '$id/page.tsx' }, undefined],
+])('%s %j: %s', (tool, args, fault) => {
+  const message = findForeignPlace(tool, args);
+  if (fault) expect(message).toContain(fault);
+  else expect(message).toBeNull();
 });

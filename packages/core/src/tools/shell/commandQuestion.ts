@@ -2,6 +2,7 @@ import { holdsHomeFolder } from '../../files/hiddenHomeFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { findBroughtFiles } from '../../permissions/broughtFiles.ts';
 import { findRunClone } from '../../permissions/clonedTests.ts';
+import { findDiscardedChanges } from '../../permissions/discardedChanges.ts';
 import {
   mayStartRepositoryPrograms,
   showsByForeignCode,
@@ -75,7 +76,8 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
     .find(it => it !== undefined);
   const { steering, replaced: overwritten } = await findBroughtFiles(command, directory);
   const ignored = (await findReplacedIgnoredFiles(command, directory)) ?? [];
-  const replaced = [...overwritten, ...ignored];
+  const discarded = (await findDiscardedChanges(command, directory)) ?? [];
+  const replaced = [...new Set([...overwritten, ...ignored, ...discarded])];
   const warnings = [
     ...(steering.length > 0 ? [`${STEERING_WARNING} ${nameFiles(steering)}`] : []),
     ...(replaced.length > 0 ? [`${REPLACING_WARNING} ${nameFiles(replaced)}`] : []),

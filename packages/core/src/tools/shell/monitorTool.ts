@@ -15,6 +15,7 @@ import {
   activeChildProcesses,
   endCommandsAtExit,
   endProcessGroup,
+  offerToFreeMemory,
 } from '../../shell/execution/runningProcesses.ts';
 import { getShellStart, getSpawnOptions } from '../../shell/execution/shellStart.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
@@ -198,7 +199,10 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     const { pid } = child;
     const entry = registry.get(monitorId);
     if (entry && pid !== undefined) entry.pid = pid;
-    if (pid !== undefined) activeChildProcesses.add(pid);
+    if (pid !== undefined) {
+      activeChildProcesses.add(pid);
+      offerToFreeMemory(pid);
+    }
     let hasEnded = false;
     const gate = new LineGate(line => registry.emitEvent(monitorId, line));
     const lines = new LineSplitter(line => {

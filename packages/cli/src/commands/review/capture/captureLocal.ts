@@ -19,7 +19,6 @@ import { isAsThorough } from '../lib/effortMemory.ts';
 import { fileTarget, findReviewRoot, localTarget, tmpFile } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
 import { openRunFolder } from '../lib/stepFiles.ts';
-import { MAX_ARRAY_ITEMS } from '../lib/validators.ts';
 import { readFilters } from '../trees/readFilters.ts';
 import { treeNameOf } from '../trees/scratchTrees.ts';
 import {
@@ -38,6 +37,7 @@ import {
   dropPlumbingSections,
   listUntracked,
   sortUntracked,
+  tellNotSeen,
 } from './localFiles.ts';
 import {
   type CaptureResult,
@@ -107,9 +107,6 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
     ...closed,
     ...(invisible ?? []).map(it => ({ path: it, reason: 'git is told not to look at it' })),
   ];
-  for (const it of unseen.slice(0, MAX_NAMED)) {
-    writeStderrLine(`NOTE: not captured: ${JSON.stringify(it.path)} ${it.reason}.`);
-  }
   const result = writeCapture({
     root,
     diff,
@@ -121,7 +118,7 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
       cachePath,
       ...(head && { headSha: head }),
       ...(isMeasured && { identities }),
-      ...(unseen.length > 0 && { notSeen: unseen.slice(0, MAX_ARRAY_ITEMS) }),
+      ...tellNotSeen(unseen),
       ...(isKnown &&
         isMeasured && {
           nothingToReview: {
@@ -132,8 +129,6 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
   });
   return { ...result, ...listEarlierFindings(readLocalLedger({ cachePath })) };
 }
-
-const MAX_NAMED = 20;
 
 function toPathspec(checkout: string, path: string): string {
   const pathspec = relative(checkout, resolve(path)).replaceAll('\\', '/');

@@ -4,6 +4,7 @@ import { describeChildFailure } from '@tarn-code/core/utils/process/childFailure
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { parseDiff } from '../diff/diffParser.ts';
 import { PREVIOUS_LEDGER_FILE, type ReviewLedger } from '../findings/ledgerMarker.ts';
+import { createDenialCheck } from '../lib/deniedFiles.ts';
 import { isAsThorough } from '../lib/effortMemory.ts';
 import {
   findReviewRoot,
@@ -19,6 +20,7 @@ import type { PlatformPlace } from '../platforms/pullRequestPlace.ts';
 import { readPreviousLedger } from '../posting/postedReviews.ts';
 import { computeDiffStats } from './diffStats.ts';
 import { narrowToNews } from './laterRound.ts';
+import { dropClosedSections, tellNotSeen } from './localFiles.ts';
 import {
   type CaptureResult,
   listEarlierFindings,
@@ -76,9 +78,14 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
     const known = new Set(previous.findings.map(({ file }) => file));
     round.incremental.scope.supersededPaths = [...known].filter(file => !paths.has(file));
   }
+  const { open, notSeen } = dropClosedSections(
+    root,
+    round?.diff ?? full,
+    await createDenialCheck(root),
+  );
   const result = writeCapture({
     root,
-    diff: round?.diff ?? full,
+    diff: open,
     readFile,
     resume: values.resume,
     facts: {
@@ -94,6 +101,7 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
       ...(baseSha && { baseSha }),
       baseFetchFailed: mergeBase.fetchFailed,
       prDescriptionHasHan: /\p{Script=Han}/u.test(meta.body),
+      ...tellNotSeen(notSeen),
       ...(meta.author && { author: meta.author }),
       ...(meta.stats ?? computeDiffStats(full.toString('latin1'))),
       ...(round && { incremental: round.incremental }),

@@ -1,11 +1,13 @@
-/** What of a checkout's own changes can be shown as a diff, and what can't. */
+/** What of a change can be shown as a diff, and what can't. */
 import { lstatSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { listGit } from '@tarn-code/core/git/strictGit';
 import { REVIEW_TMP_DIR } from '@tarn-code/core/git/worktrees/worktreeNames';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { parseDiff } from '../diff/diffParser.ts';
 import { sliceDiffByLines } from '../diff/diffPlan.ts';
 import type { PlanReport } from '../diff/planTypes.ts';
+import { MAX_ARRAY_ITEMS } from '../lib/validators.ts';
 
 /** All new files together. */
 export const UNTRACKED_CAPTURE_BYTES = 10 * 1_024 * 1_024;
@@ -86,6 +88,18 @@ export function dropClosedSections(
     .map(({ diffStart, diffEnd }) => ({ startLine: diffStart, endLine: diffEnd }));
   return { open: sliceDiffByLines(diff, ranges), notSeen };
 }
+
+/** Names them at once, and for the plan. */
+export function tellNotSeen(
+  notSeen: NonNullable<PlanReport['notSeen']>,
+): Pick<PlanReport, 'notSeen'> {
+  for (const { path, reason } of notSeen.slice(0, MAX_NAMED)) {
+    writeStderrLine(`NOTE: not captured: ${JSON.stringify(path)} ${reason}.`);
+  }
+  return notSeen.length > 0 ? { notSeen: notSeen.slice(0, MAX_ARRAY_ITEMS) } : {};
+}
+
+const MAX_NAMED = 20;
 
 /** Leaves out the files of reviews themselves, unless they are what the user wants to look at. */
 export function dropPlumbingSections(diff: Buffer, pathspec?: string): Buffer {

@@ -3,6 +3,7 @@ import { useMemo } from 'react';
 import { useActiveRow } from '../../hooks/completion/useActiveRow.ts';
 import type { CommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
 import type { PromptController } from '../../prompt/promptController.ts';
+import { namePictures, takeOutPictures } from '../../prompt/submitPrompt.ts';
 
 type HistorySearch = Pick<
   CommandCompletion,
@@ -11,15 +12,19 @@ type HistorySearch = Pick<
 
 /** Earlier prompts that hold what stands in the input. */
 export function useHistorySearch(controller: PromptController, isActive: boolean): HistorySearch {
-  const { buffer } = controller.options;
+  const { buffer, targetDir } = controller.options;
   const { text } = buffer;
   const suggestions = useMemo(() => {
     if (!isActive) return [];
     return controller.earlier
       .findPrompts(text)
       .slice(0, MAX_FOUND)
-      .map(entry => ({ label: cutText(entry, MAX_LABEL_LENGTH), value: entry }));
-  }, [controller, isActive, text]);
+      .map(entry => {
+        const { text: words, attachments } = takeOutPictures(entry, targetDir);
+        const label = [namePictures(attachments), words].filter(Boolean).join(' ');
+        return { label: cutText(label, MAX_LABEL_LENGTH), value: entry };
+      });
+  }, [controller, isActive, text, targetDir]);
   const active = useActiveRow(text, suggestions.length);
   return {
     suggestions,

@@ -38,7 +38,7 @@ export function RewindDialog({
   height,
   onClose,
 }: DialogProps<'rewind'>): ReactNode {
-  const [turns] = useState(() => listRewindTurns(session.history.items.get()));
+  const [turns] = useState(() => listRewindTurns(session.history));
   const [chosen, setChosen] = useState<{ item: PromptItem; stats?: RewindStats }>();
   const [problem, setProblem] = useState<string>();
 
