@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join, posix } from 'node:path';
-import { findMainCheckout } from '../git/gitFolders.ts';
+import { findMainCheckout, readTextIfPossible } from '../git/gitFolders.ts';
 import { findCopiedFile } from '../git/worktrees/worktreeNames.ts';
 import { readExactStatus } from '../utils/files/fileStatus.ts';
 import type { GlobMatcher } from '../utils/globs/globMatcher.ts';
 import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
-import { expandTilde } from '../utils/paths/paths.ts';
+import { expandTilde, getRealPath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
 import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
@@ -105,12 +105,20 @@ const checkouts = new Map<string, CopiedCheckout | undefined>();
 
 function readCheckout(root: string): CopiedCheckout | undefined {
   try {
-    const main = findMainCheckout(root);
+    const own = findMainCheckout(root);
+    const main = own === undefined || own === root ? findLocalOrigin(root) : own;
     return main === undefined || main === root ? undefined : { root, main: toSlashes(main) };
   } catch {
     // It names what git can't read either.
     return undefined;
   }
+}
+
+/** `git clone . copy` keeps the place from which the files are. */
+function findLocalOrigin(root: string): string | undefined {
+  const settings = readTextIfPossible(join(root, '.git', 'config')) ?? '';
+  const url = /^\[remote "origin"\]\n(?:\t.*\n)*?\turl = (\/.*)$/m.exec(settings)?.[1];
+  return url === undefined ? undefined : getRealPath(url.replace(/\/\.git\/?$/, ''));
 }
 
 /** Takes paths without links, of files that need not be there. Nothing stands for any file. */

@@ -1635,3 +1635,16 @@ test('a name longer than the system allows is that of no file', async () => {
     await expect(manager.resolveDefaultPermission(command, project)).resolves.toBe('ask');
   }
 });
+
+test('a rule also closes the copy of a file in a local clone', () => {
+  const clone = join(project, 'copy');
+  mkdirSync(join(clone, '.git'), { recursive: true });
+  onTestFinished(() => rmSync(clone, { recursive: true }));
+  writeFileSync(join(clone, '.git/HEAD'), 'ref: refs/heads/main\n');
+  writeFileSync(join(clone, '.git/config'), `[remote "origin"]\n\turl = ${project}/.\n`);
+  const manager = createManager({ deny: ['Read(secrets/**)'] });
+  const find = (filePath: string) =>
+    manager.findMatchingDenyRule({ toolName: 'read_file', filePath, cwd: project });
+  expect(find(join(clone, 'secrets/k'))).toBe('Read(secrets/**)');
+  expect(find(join(clone, 'src/main.ts'))).toBeUndefined();
+});
