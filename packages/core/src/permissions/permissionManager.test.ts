@@ -519,6 +519,7 @@ test.each<[Rules, string, PermissionDecision]>([
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a .hg/hgrc', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .env', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp evil/.lsp.json .', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp -r evil ~/.tarn/extensions/x', 'ask'],
