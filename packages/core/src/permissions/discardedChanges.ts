@@ -1,4 +1,8 @@
-/** `git checkout .` and `git reset --hard` put the last commit in the place of what the user has written since. */
+/**
+ * `git checkout .` and `git reset --hard` put the last commit in the place of what the user has written since, and
+ * `git merge --abort` throws away how he has solved the conflicts.
+ */
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { findGitFolders } from '../git/gitFolders.ts';
 import { enterGitFolders, readGitCall } from '../shell/lines/gitOptions.ts';
@@ -28,7 +32,10 @@ export async function findDiscardedChanges(
     for (const folder of enterGitFolders(place, call).folders) {
       const [repository] = findGitFolders(folder);
       if (!repository) continue;
-      const query = ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--', ...paths];
+      // There git keeps what it has written itself, with the marks of the conflicts.
+      const isMerged = GIVES_UP.has(subcommand) && existsSync(join(repository.path, 'AUTO_MERGE'));
+      const base = isMerged ? 'AUTO_MERGE' : 'HEAD';
+      const query = ['diff', '--name-only', '--no-renames', '-z', base, '--', ...paths];
       const names = await answerOnce([folder, query], () => listGit(folder, query));
       if (!names) return undefined;
       discarded.push(...names.map(it => join(repository.workTree, it)));
@@ -55,7 +62,7 @@ function readDiscardedPaths(subcommand: string, args: readonly string[]): readon
       if (/(?:^| )(?:-\w*[bB]|--(?:det|or))/.test(text)) return [];
       break;
     default:
-      return [];
+      return GIVES_UP.has(subcommand) && /(?:^| )--(?:ab|sk)/.test(text) ? EVERYTHING : [];
   }
   const named = getPositionalArgs(args, WITH_VALUE);
   const isComputed = (word: string) => word.includes(UNKNOWN_TEXT) || word.includes(LISTED_NAME);
@@ -63,4 +70,6 @@ function readDiscardedPaths(subcommand: string, args: readonly string[]): readon
 }
 
 const EVERYTHING = [':/'];
+/** With `--abort` and `--skip`. */
+const GIVES_UP: ReadonlySet<string> = new Set('am cherry-pick merge rebase revert'.split(' '));
 const WITH_VALUE: ReadonlySet<string> = new Set('-s --source --conflict'.split(' '));

@@ -165,6 +165,37 @@ test.each<[string, boolean]>([
   expect(await judge('Bash(git *)', named)).toBe('allow');
 });
 
+test.each<[string, boolean]>([
+  ['', true],
+  ['solved by hand', false],
+])(
+  'with Bash(git *) and a conflict "%s", git merge --abort runs unasked: %s',
+  async (text, isOpen) => {
+    const cwd = home.project;
+    const git = (line: string) => execFileSync('git', line.split(' '), { cwd, stdio: 'pipe' });
+    git('switch -qc one main');
+    writeFileSync(join(cwd, 'a.txt'), 'one');
+    git('commit -qam one');
+    git('switch -qc two main');
+    writeFileSync(join(cwd, 'a.txt'), 'two');
+    git('commit -qam two');
+    expect(() => git('merge one')).toThrow();
+    onTestFinished(() => {
+      git('merge --abort');
+      git('switch -q main');
+      git('branch -qD one two');
+    });
+    if (text) writeFileSync(join(cwd, 'a.txt'), text);
+    const manager = new PermissionManager(
+      new Config({ targetDir: cwd, permissionsAllow: ['Bash(git *)'] }),
+    );
+    const call = { toolName: 'run_shell_command', command: 'git merge --abort', cwd };
+    // What git has said about the same folder counts for a second.
+    const runsUnasked = async () => (await manager.evaluate(call)) === 'allow';
+    await expect.poll(runsUnasked, { timeout: 5_000 }).toBe(isOpen);
+  },
+);
+
 test('a question names the file that git would replace', async () => {
   const { warnings } = await describeCommand({
     command: 'git switch database',

@@ -35,7 +35,7 @@ function rememberNamedKey(name: string, value: string): void {
     if (sign.includes('://')) rememberUsedPassword(secret);
     else if (!isPath(secret)) rememberUsedKeys(secret);
     // `Server=db;Password=Xk7mQ9vB2!;Encrypt=True`: programs also tell the password alone.
-    if (/pass/i.test(sign)) rememberUsedPassword(secret.replace(/[;&].*$/, ''));
+    if (/pass/i.test(sign)) rememberUsedPassword(secret.split(/[;&]/)[0] ?? '');
     return secret;
   });
 }
