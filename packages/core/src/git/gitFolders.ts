@@ -33,11 +33,19 @@ export function findGitFolders(directory: string): GitFolder[] {
 
 /** The nearest folder at or above this one that holds a ".git" entry. */
 export function findGitRoot(directory: string): string | undefined {
+  return findFolderAbove(directory, folder => existsSync(join(folder, '.git')));
+}
+
+/** The nearest folder at or above this one that is what is looked for. */
+export function findFolderAbove(
+  directory: string,
+  isMeant: (folder: string) => boolean,
+): string | undefined {
   let folder = resolve(directory);
   // A model may name a path of a million folders. No system has one as long as this.
   if (folder.length > MAX_PATH) folder = dirname(folder.slice(0, MAX_PATH));
   for (; ; folder = dirname(folder)) {
-    if (existsSync(join(folder, '.git'))) return folder;
+    if (isMeant(folder)) return folder;
     if (folder === dirname(folder)) return undefined;
   }
 }

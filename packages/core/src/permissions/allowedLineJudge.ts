@@ -287,11 +287,14 @@ export class AllowedLineJudge {
       return 'ask';
     const { steering, replaced, brought, mayBringAny } = await findBroughtFiles(line, cwd);
     if (steering.length > 0 || mayBringAny) return 'ask';
-    const isClosedToEdits = (path: string) =>
-      /^(?:ask|deny)$/.test(this.access.judgeEdit(path, cwd));
+    const { restrictsEditing, restrictsReading } = this.access;
+    // A patch may also copy a file to where it can be read.
+    const isClosedFile = (path: string) =>
+      (restrictsEditing && /^(?:ask|deny)$/.test(this.access.judgeEdit(path, cwd))) ||
+      (restrictsReading && /^(?:ask|deny)$/.test(this.access.judgeRead(path, cwd)));
     if (
-      this.access.restrictsEditing &&
-      (brought.length > MAX_JUDGED_FILES || brought.some(isClosedToEdits))
+      (restrictsEditing || restrictsReading) &&
+      (brought.length > MAX_JUDGED_FILES || brought.some(isClosedFile))
     ) {
       return 'ask';
     }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { listInnerClones } from '../git/innerClones.ts';
 import { readFileStatus } from '../utils/files/fileStatus.ts';
 import { findSearchedPlaces } from './usualCalls.ts';
@@ -15,9 +15,12 @@ export function findRunClone(
 ): string | undefined {
   const searched = findSearchedPlaces(command, folder);
   if (!searched) return undefined;
-  const { places, endsAt } = searched;
+  const { places, endsAt, foundIn } = searched;
+  const isSearched = (clone: string) =>
+    foundIn?.test(relative(folder, clone).replaceAll('\\', '/')) ?? true;
   return places
     .flatMap(place => (isFolder(place) ? listInnerClones(place) : []))
+    .filter(isSearched)
     .find(clone => !(endsAt && existsSync(join(clone, endsAt))) && readTrust?.(clone) !== true);
 }
 

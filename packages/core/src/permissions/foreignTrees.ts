@@ -5,7 +5,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { findGitRoot } from '../git/gitFolders.ts';
-import { isClone } from '../git/innerClones.ts';
+import { findCheckout, isClone } from '../git/innerClones.ts';
 import {
   findForeignTree,
   findPullRequestWorktree,
@@ -58,8 +58,8 @@ export function holdsOtherProject(path: string, project: string): boolean {
   const home = canonicalizePath(project) ?? project;
   if (!isSubpath(home, place)) return false;
   if (PACKAGES.test(place.slice(home.length).replaceAll('\\', '/'))) return true;
-  const own = findGitRoot(home);
-  const root = findGitRoot(place);
+  const own = findCheckout(home);
+  const root = findCheckout(place);
   if (own === undefined || root === undefined || root === own) return false;
   return isClone(root);
 }

@@ -154,7 +154,7 @@ export function writeListedAddAsUpdate(line: string): string {
 }
 
 const LISTED_ADD =
-  /\bgit (?:diff(?= [^|]*--name-only)(?: -z| --(?:cached|diff-filter=\w+|name-only|staged))+|ls-files(?: -[mz]| --modified)*) ?\| ?xargs (?:-[0r]+ )*git add(?: --)?(?=\s*(?:$|;|&&))/g;
+  /\bgit (?:diff(?= [^|]{0,99}--name-only)(?: -z| --(?:cached|diff-filter=\w+|name-only|staged))+|ls-files(?: -[mz]| --modified)*) ?\| ?xargs (?:-[0r]+ )*git add(?: --)?(?=\s*(?:$|;|&&))/g;
 
 /** `git *`, `git:*` and the like, which name no subcommand. */
 export function coversAllOfGit(rule = ''): boolean {

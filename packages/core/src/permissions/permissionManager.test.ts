@@ -462,7 +462,7 @@ test('a file with the name of an option steers no program', async () => {
   expect(await judgeAll()).toEqual(['ask', 'ask', 'allow']);
 });
 
-test('what a rule closes is closed in all worktrees, wherever they lie', async () => {
+test('what a rule closes is closed in all worktrees and in clones below, wherever they lie', async () => {
   const root = join(folder, 'with worktrees');
   mkdirSync(join(root, 'secrets'), { recursive: true });
   writeFileSync(join(root, 'secrets/k'), 'k');
@@ -473,12 +473,16 @@ test('what a rule closes is closed in all worktrees, wherever they lie', async (
   git('worktree', 'add', '--quiet', '.worktrees/b');
   const parameters = { targetDir: root, permissionsDeny: ['Read(./secrets/**)'] };
   const manager = new PermissionManager(new Config(parameters));
-  const filePath = join(root, '.worktrees/b/secrets/k');
-  expect(await manager.evaluate({ toolName: 'read_file', filePath })).toBe('deny');
-  const command = 'cat .worktrees/b/secrets/k';
-  expect(await manager.evaluate({ toolName: 'run_shell_command', command, cwd: root })).toBe(
-    'deny',
-  );
+  git('clone', '--quiet', root, join(root, 'copy'));
+  git('clone', '--quiet', root, join(root, 'copy/again'));
+  for (const copy of ['.worktrees/b', 'copy', 'copy/again']) {
+    const filePath = join(root, copy, 'secrets/k');
+    expect(await manager.evaluate({ toolName: 'read_file', filePath })).toBe('deny');
+    const command = `cat ${copy}/secrets/k`;
+    expect(await manager.evaluate({ toolName: 'run_shell_command', command, cwd: root })).toBe(
+      'deny',
+    );
+  }
 });
 
 test('while the change of somebody else is reviewed, tests would run its tests, too', async () => {
@@ -530,6 +534,7 @@ test.each<[Rules, string, PermissionDecision]>([
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a .hg/hgrc', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .env', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp evil/.lsp.json .', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp -r evil ~/.tarn/extensions/x', 'ask'],
@@ -825,6 +830,11 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(tar *)'] }, 'tar xf a.tar --one-top-level=out', 'allow'],
   [{ allow: ['Bash(tar *)'] }, 'base64 -d <<< H4sIAAAA | tar xz', 'ask'],
   [{ allow: ['Bash(git *)'], deny: ['Edit(/kept/**)'] }, "git apply <<'X'\n+++ b/kept/a\nX", 'ask'],
+  [
+    { allow: ['Bash(git *)'], deny: ['Read(/kept/**)'] },
+    "git apply <<'X'\ncopy from kept/a\ncopy to b\nX",
+    'ask',
+  ],
   [
     { allow: ['Bash(git *)'], deny: ['Edit(/kept/**)'] },
     "git apply <<'X'\n+++ b/src/a\nX",
@@ -1652,4 +1662,17 @@ test('a name longer than the system allows is that of no file', async () => {
     await expect(manager.findClosedReads(command, project)).resolves.toBeDefined();
     await expect(manager.resolveDefaultPermission(command, project)).resolves.toBe('ask');
   }
+});
+
+test('a rule also closes the copy of a file in a local clone', () => {
+  const clone = join(project, 'copy');
+  mkdirSync(join(clone, '.git'), { recursive: true });
+  onTestFinished(() => rmSync(clone, { recursive: true }));
+  writeFileSync(join(clone, '.git/HEAD'), 'ref: refs/heads/main\n');
+  writeFileSync(join(clone, '.git/config'), `[remote "origin"]\n\turl = ${project}/.\n`);
+  const manager = createManager({ deny: ['Read(secrets/**)'] });
+  const find = (filePath: string) =>
+    manager.findMatchingDenyRule({ toolName: 'read_file', filePath, cwd: project });
+  expect(find(join(clone, 'secrets/k'))).toBe('Read(secrets/**)');
+  expect(find(join(clone, 'src/main.ts'))).toBeUndefined();
 });

@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { packTar, packZip } from '@tarn-code/testkit/archives/packArchives';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -222,6 +222,7 @@ test.each<[string, string[], string[]]>([
       'pytest --pyargs cloned.src.a',
       'pytest tools/deploy.py',
       'pytest -W error::tools.deploy.X',
+      'pytest --cov=tools.deploy.x',
       'pytest --doctest-modules .',
       "pytest '\n>>> run()' 2> new.txt",
       'cd tests && pytest -q x &>> new.txt',
@@ -920,6 +921,29 @@ test.each([
     expect(warnings.some(it => it.includes('cloned'))).toBe(!isAllowed);
   },
 );
+
+test.each([
+  ['cargo test', 'crates/other', 'notes/other'],
+  ['cargo build', '.cargo', 'other'],
+  ['gradle test', 'buildSrc', 'other'],
+  ['mvn test', 'web/src/test/java/other', 'other'],
+  ['phpunit', 'tests/other', 'other'],
+  ['rspec', 'spec/other', 'other'],
+  ['next build', 'pages/other', 'other'],
+])('%s runs code of a repository that was cloned into %s, not of %s', async (line, ...places) => {
+  const permissionsAllow = [`Bash(${line} …)`];
+  const verdicts: string[] = [];
+  for (const place of places) {
+    const head = join(home.project, place, '.git/HEAD');
+    mkdirSync(dirname(head), { recursive: true });
+    writeFileSync(head, 'ref: refs/heads/main\n');
+    const config = new Config({ targetDir: home.project, permissionsAllow });
+    const call = { toolName: 'run_shell_command', command: line, cwd: home.project };
+    verdicts.push(await new PermissionManager(config).evaluate(call));
+    rmSync(join(home.project, place), { recursive: true });
+  }
+  expect(verdicts).toEqual(['default', 'allow']);
+});
 
 test('tests of a folder without trust need an answer of their own', async () => {
   const permissionsAllow = ['Bash(pytest …)', 'Bash(git commit …)'];

@@ -67,11 +67,12 @@ export function isPlainRule(rule: string): boolean {
   return /^(?:mkdir|rmdir|touch) \*$/.test(rule);
 }
 
+export interface SearchedPlaces extends Pick<UsualCalls, 'endsAt' | 'foundIn'> {
+  places: readonly string[];
+}
+
 /** The places in which a test runner or a linter runs all code that it finds. */
-export function findSearchedPlaces(
-  command: string,
-  directory: string,
-): { places: readonly string[]; endsAt?: string } | undefined {
+export function findSearchedPlaces(command: string, directory: string): SearchedPlaces | undefined {
   const call = readCall(command, directory);
   if (!call?.usual.runsFound) return undefined;
   const { usual, args } = call;
@@ -82,6 +83,7 @@ export function findSearchedPlaces(
   return {
     places: areKnown ? named.map(it => resolvePath(it, directory)) : [directory],
     ...(usual.endsAt && { endsAt: usual.endsAt }),
+    ...(usual.foundIn && { foundIn: usual.foundIn }),
   };
 }
 

@@ -36,6 +36,8 @@ export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'all
    * alone.
    */
   runsFound?: 'all' | 'named';
+  /** It looks for code only there, and not in all folders. Paths begin at the folder in which it runs. */
+  foundIn?: RegExp;
   /** With such a file in it, a folder is a project of its own, which it leaves out. */
   endsAt?: string;
   /** Behind `--` stand the words of another program. Without this they may hold no option. */
@@ -179,7 +181,13 @@ const CARGO_LONG =
   'all all-features all-targets bench= benches bin= bins color= doc example= examples exclude= ' +
   'features= frozen jobs= keep-going lib locked message-format= no-default-features no-fail-fast ' +
   'no-run offline package= profile= quiet release target= test= tests verbose workspace';
-const CARGO: UsualCalls = { short: CARGO_SHORT, long: CARGO_LONG };
+const CARGO: UsualCalls = {
+  // Settings usually name the members as `crates/*`, and their build scripts run with the build.
+  runsFound: 'all',
+  foundIn: /^(?:\.cargo|benches|crates|examples|packages|src|tests)(?:\/|$)/,
+  short: CARGO_SHORT,
+  long: CARGO_LONG,
+};
 const CARGO_TEST: UsualCalls = {
   ...CARGO,
   behind: {
@@ -209,11 +217,15 @@ const DOTNET: UsualCalls = {
 /** Any other word is a task, or a property that steers one. */
 const NO_OPERANDS = /^$/;
 const GRADLE_TEST: UsualCalls = {
+  runsFound: 'all',
+  foundIn: /(?:^|\/)(?:buildSrc|src)(?:\/|$)/,
   short: 'iq',
   long: 'console= info offline quiet rerun stacktrace tests=',
   operands: NO_OPERANDS,
 };
 const MAVEN_TEST: UsualCalls = {
+  runsFound: 'all',
+  foundIn: /(?:^|\/)(?:\.mvn|src)(?:\/|$)/,
   short: 'BeoqU',
   words: /^-D(?:test|it\.test)=[\w.*#,+!-]+$/,
   operands: NO_OPERANDS,
@@ -318,14 +330,24 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
     jest: JS_TESTS,
     mocha: MOCHA,
     phpunit: {
+      runsFound: 'named',
+      foundIn: /(?:^|\/)tests?(?:\/|$)/i,
       operands: TEST_FILE,
       short: 'v',
       long: 'colors? debug exclude-group= filter= group= no-coverage stop-on-error stop-on-failure testdox testsuite= verbose',
     },
     'playwright test': PLAYWRIGHT,
     pytest: PYTEST,
-    'rails test': { operands: TEST_FILE, short: 'bn:v', long: 'backtrace fail-fast name= verbose' },
+    'rails test': {
+      runsFound: 'named',
+      foundIn: /(?:^|\/)test(?:\/|$)/,
+      operands: TEST_FILE,
+      short: 'bn:v',
+      long: 'backtrace fail-fast name= verbose',
+    },
     rspec: {
+      runsFound: 'named',
+      foundIn: /(?:^|\/)spec(?:\/|$)/,
       operands: TEST_FILE,
       short: 'be:f:t:',
       long: 'backtrace color example= fail-fast? format= next-failure no-color only-failures order= seed= tag=',
@@ -459,6 +481,7 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       less: '--check',
     },
     'cargo nextest run': {
+      ...CARGO,
       short: `${CARGO_SHORT}E:`,
       long: `${CARGO_LONG} no-capture retries= run-ignored=`,
     },
@@ -482,7 +505,11 @@ const USUAL_CALLS: ReadonlyMap<string, UsualCalls> = new Map(
       obeysInput: true,
     },
     make: MAKE,
-    'next build': { long: 'debug no-lint profile turbo turbopack' },
+    'next build': {
+      runsFound: 'all',
+      foundIn: /^(?:src\/)?(?:app|pages)(?:\/|$)/,
+      long: 'debug no-lint profile turbo turbopack',
+    },
     'next dev': { short: 'p:', long: 'port= turbo turbopack' },
     // As for `make`, another target is another task, unless it is a file.
     ninja: {

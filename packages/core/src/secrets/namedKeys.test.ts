@@ -15,6 +15,11 @@ test.each<[unknown, string]>([
   [{ DB_PASSWORD: 'correcthorse42' }, 'correcthorse42'],
   [{ MYSQL_PWD: 'korrekt7pferd' }, 'korrekt7pferd'],
   [{ SMTP_PASSWORD: 'correct-horse-battery-staple' }, 'correct-horse-battery-staple'],
+  [{ GMAIL_APP_PASSWORD: 'abcd efgh ijkl mnop' }, 'abcd efgh ijkl mnop'],
+  [{ LDAP_BINDPW: 'Xk7-mQ9vB2zR4t' }, 'Xk7-mQ9vB2zR4t'],
+  [{ BW_SESSION: 'Zk3mP9xQ2vL7tR5w+N8yB1c==' }, 'Zk3mP9xQ2vL7tR5w+N8yB1c=='],
+  [{ SHOP_DB: 'Server=db;User Id=sa;Password=Xk7mQ9vB2!;Encrypt=True' }, 'Xk7mQ9vB2!'],
+  [{ MYSQL_DSN: 'shop:Rk7mQ9vB2zz@tcp(db:3306)/shop' }, 'Rk7mQ9vB2zz'],
 ])('the key in %j is known', (settings, key) => {
   expect(hideUsedKeys(key)).toBe(key);
   rememberKeysIn(settings);

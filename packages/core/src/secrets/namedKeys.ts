@@ -24,27 +24,38 @@ export function rememberKeysIn(value: unknown, name = ''): void {
 function rememberNamedKey(name: string, value: string): void {
   const isKey =
     (KEY_NAME.test(name) && KEY_VALUE.test(value)) ||
-    (PASSWORD_NAME.test(name) && LONG_WORDS.test(value));
+    (PASSWORD_NAME.test(name) && LONG_WORDS.test(value)) ||
+    (PHRASE_NAME.test(name) && PHRASE.test(value));
   if (isKey && !isPath(value)) {
-    (/PASS|PWD/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
+    (/PASS|PWD?(?:_|$)/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
     return;
   }
+  rememberUsedPassword(GO_ADDRESS.exec(value)?.[1] ?? '');
   maskSecrets(value, (secret, sign) => {
     if (sign.includes('://')) rememberUsedPassword(secret);
     else if (!isPath(secret)) rememberUsedKeys(secret);
+    // `Server=db;Password=Xk7mQ9vB2!;Encrypt=True`: programs also tell the password alone.
+    if (/pass/i.test(sign)) rememberUsedPassword(secret.split(/[;&]/)[0] ?? '');
     return secret;
   });
 }
 
-/** `MYSQL_PWD` is one, and `PWD` the current folder. */
+/** `MYSQL_PWD` is one, and `PWD` the current folder. `BW_SESSION` opens the store of a password manager. */
 const KEY_NAME =
-  /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)PWD|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
+  /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)(?:BIND)?PWD?|(?:BW|OP)_SESSION|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
 /** No address and no sentence. */
 const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
 
 /** `DB_PASSWORD=correct-horse-battery-staple`: long ones need no digits. */
 const PASSWORD_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|_PWD)$/i;
 const LONG_WORDS = /^(?!\w+:\/\/|[a-z]:\\)[^\s${}<>]{16,}$/i;
+
+/** `GMAIL_APP_PASSWORD="abcd efgh ijkl mnop"`: what a person chooses or copies may have spaces. */
+const PHRASE_NAME = /(?:PASS(?:WORD|WD|PHRASE)?|MNEMONIC)$/i;
+const PHRASE = /^(?!\w+:\/\/|[a-z]:\\)[^\n${}<>]{16,}$/i;
+
+/** `shop:Xk7mQ9vB2@tcp(db:3306)/shop`, as programs in Go name a database. */
+const GO_ADDRESS = /^[^\s:/@]+:([^\s@]+)@(?:tcp|unix)\(/;
 
 /** Keys may begin with a slash, too. */
 function isPath(value: string): boolean {

@@ -78,6 +78,22 @@ test("a yes to a repository is none to a stranger's that is cloned into it", () 
   expect(resolveTrustDecision({ [link]: 'TRUST' }, link)).toBe(true);
 });
 
+test.each([
+  ['.git/HEAD', '.hg/requires'],
+  ['.hg/requires', '.git/HEAD'],
+  ['.jj/repo/store/type', '.git/HEAD'],
+  ['.git/HEAD', '.svn/wc.db'],
+])('a yes to a repository with %s is none to a clone with %s', (own, ofOthers) => {
+  const clone = join(files.project, 'ref/other');
+  files.write(join(files.project, own), 'ref: refs/heads/main');
+  files.write(join(clone, ofOthers), 'ref: refs/heads/main');
+  const config: TrustConfig = { [files.project]: 'TRUST' };
+  const decisions = [join(files.project, 'ref'), join(clone, 'src')].map(folder =>
+    resolveTrustDecision(config, folder),
+  );
+  expect(decisions).toEqual([true, undefined]);
+});
+
 describe('trust status', () => {
   test('without a file nothing is decided; with the feature off everything is trusted', () => {
     expect(isWorkspaceTrusted({}, undefined, files.project)).toEqual({});

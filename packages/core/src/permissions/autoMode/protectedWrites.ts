@@ -95,7 +95,8 @@ const SELF_MODIFICATION_PATH_PATTERNS: readonly RegExp[] = [
 
 /** What other programs run or obey later on, without being asked. */
 const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
-  /(?:^|\/)\.git(?:\/|$)/,
+  // Each kind of repository has settings in it that name programs: `.git/config`, `.hg/hgrc`.
+  /(?:^|\/)\.(?:git|hg|jj|sl)(?:\/|$)/,
   // It makes a repository of any folder that has the rest.
   /(?:^|\/)head$/,
   /(?:^|\/)\.(?:gitconfig|gitmodules)$/,

@@ -127,6 +127,12 @@ describe('wrapped lines', () => {
   test.each([
     ["bash -c 'ls'", 'allow'],
     ["  bash -lc 'git status'  ", 'allow'],
+    // The files with which such a shell begins may hold further keys.
+    ["bash -c 'env'", 'allow'],
+    ["bash -lc 'env'", 'ask'],
+    ['bash --login -c env', 'ask'],
+    ["bash -ic 'echo $DEPLOY_TOKEN'", 'ask'],
+    ['bash -lxc ls', 'ask'],
     ['sh -c "grep -c \\"a b\\" f"', 'allow'],
     ['bash -c ls', 'allow'],
     ["bash --norc -e -c 'ls | head'", 'allow'],

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { findGitRoot } from '@tarn-code/core/git/gitFolders';
+import { findCheckout } from '@tarn-code/core/git/innerClones';
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
@@ -35,7 +35,7 @@ export function getTrustOptions(folder: string): Array<{ value: TrustLevel; labe
     {
       value: TrustLevel.TRUST,
       // A yes to a folder such as `~/work` also counts for what is cloned there later.
-      label: findGitRoot(folder)
+      label: findCheckout(folder)
         ? t('Yes, trust this folder')
         : t('Yes, trust this folder and all projects in it'),
     },
