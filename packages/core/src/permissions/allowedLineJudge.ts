@@ -32,7 +32,7 @@ import { isDangerousAllowRule } from './dangerousRules.ts';
 import { findDiscardedChanges } from './discardedChanges.ts';
 import {
   fetchesFromFolder,
-  isBroughtAlong,
+  isForeignRepository,
   mayStartRepositoryPrograms,
   showsByForeignCode,
 } from './foreignRepositories.ts';
@@ -237,7 +237,11 @@ export class AllowedLineJudge {
         !isAllowed || covering.some(rule => allowsAnyCommand(rule) || namesOtherPlace(rule));
       if (isAllowed) used.push(...covering);
       isKeptCall ||= isAllowed && covering.every(isKeptAnswer);
-      mayPublish ||= isAllowed && covering.every(({ specifier }) => coversAllOfGit(specifier));
+      // Kept answers such as `git commit …` add nothing to `git *`.
+      mayPublish ||=
+        isAllowed &&
+        covering.some(coversAnyGit) &&
+        covering.every(rule => coversAnyGit(rule) || isKeptAnswer(rule));
       // Who allowed any code at all is not asked where it lies.
       const isOpenToAny = (rule: PermissionRule) => allowsAnyCode(rule) || coversForeignTrees(rule);
       mayTakeCode ||= isAllowed && mayRunFoundCode(command.text) && !covering.some(isOpenToAny);
@@ -450,13 +454,19 @@ export class AllowedLineJudge {
 
   /** A rule for git was given with the user's own repositories in mind. */
   private async startsForeignPrograms(line: string): Promise<boolean> {
-    const isTrusted = mayRunProjectCode(this.access.config.isTrustedFolder());
-    const { cwd, rules } = this.access;
-    const isMeant = isTrusted ? isBroughtAlong : undefined;
+    const { config, cwd, rules } = this.access;
+    const isTrusted = mayRunProjectCode(config.isTrustedFolder());
+    const isForeign = (folder: string) =>
+      isForeignRepository(folder, config.getTargetDir(), config.readFolderTrust);
+    const isMeant = isTrusted ? isForeign : undefined;
     if (isTrusted && rules.some(rule => allowsWholeLine(rule, line))) return false;
     if (!mayStartRepositoryPrograms(line, cwd, isMeant)) return false;
     return !(await lineOnlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
+}
+
+function coversAnyGit({ specifier }: PermissionRule): boolean {
+  return coversAllOfGit(specifier);
 }
 
 export async function lineOnlyReads(command: string, directory: string): Promise<boolean> {

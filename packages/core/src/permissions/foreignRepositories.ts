@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { findGitFolders, findGitRoot } from '../git/gitFolders.ts';
+import { findInnerClone } from '../git/innerClones.ts';
 import { hasOwnDrivers, hasOwnPrograms, hasOwnSettings } from '../git/repositoryPrograms.ts';
 import { listCommands } from '../shell/commands/commandSafety.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
@@ -35,7 +36,7 @@ export function mayStartRepositoryPrograms(
  * Whether git would take checked-in files or an installed package for a repository, with settings that nobody has
  * made here. Git itself keeps a folder called `.git` out of every commit, but not one called `fixture`.
  */
-export function isBroughtAlong(folder: string): boolean {
+function isBroughtAlong(folder: string): boolean {
   try {
     return findGitFolders(folder).some(
       ({ path, workTree }) => path === workTree || /[\\/]node_modules[\\/]/.test(path),
@@ -43,6 +44,20 @@ export function isBroughtAlong(folder: string): boolean {
   } catch {
     return true;
   }
+}
+
+/**
+ * Whether a repository in a trusted project needs an answer of its own. A fresh clone has no programs, but an unpacked
+ * archive may bring a whole `.git` with them.
+ */
+export function isForeignRepository(
+  folder: string,
+  project: string,
+  readTrust?: (folder: string) => boolean | undefined,
+): boolean {
+  if (isBroughtAlong(folder)) return true;
+  const clone = findInnerClone(project, folder);
+  return clone !== undefined && readTrust?.(clone) !== true;
 }
 
 /** `git fetch ./clone main` brings the work of others, and after `git switch` the next test would run it. */

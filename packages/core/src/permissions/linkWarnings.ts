@@ -2,6 +2,7 @@ import { dirname, join, relative } from 'node:path';
 import type { SessionValues } from '../config/values.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { findGitRoot } from '../git/gitFolders.ts';
+import { isTooLongToJudge } from '../shell/commands/longLines.ts';
 import { readEntryStatus, readFileStatus } from '../utils/files/fileStatus.ts';
 import { formatDisplayPath, getRealPath, isSubpath, tildeifyPath } from '../utils/paths/paths.ts';
 import { sanitizeLine } from '../utils/text/sanitizeText.ts';
@@ -59,3 +60,10 @@ export function describeLinkedWrites(command: string, directory: string): string
 }
 
 const MAX_WARNINGS = 5;
+
+/** The folder of a command, and what it reads and writes there and elsewhere, as far as its words tell. */
+export function listReachedPaths(command: string, directory: string): string[] {
+  if (isTooLongToJudge(command)) return [directory];
+  const operations = extractShellOperationsAcrossCommand(command, directory);
+  return [directory, ...operations.flatMap(({ filePath }) => filePath ?? [])];
+}

@@ -1,5 +1,5 @@
 import { getEventListeners } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -322,6 +322,31 @@ describe('answers to a question', () => {
     await second.onConfirm('proceed_once');
     await waitForBatches(1);
     expect(home.read('a')).toBe('mine');
+  });
+
+  test.each([
+    ['write_file', { file_path: 'out/a.txt', content: 'x' }],
+    ['run_shell_command', { command: 'echo x > out/a.txt' }],
+  ])('a yes to %s does not count where a new link leads it elsewhere', async (name, args) => {
+    const home = createTestHome();
+    onTestFinished(() => home.remove());
+    const config = new Config({ interactive: true, targetDir: home.project });
+    useRealTools(config, WriteFileTool, ShellTool);
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest(name, args), never);
+    const first = await findQuestion(name);
+    expect(first.warnings ?? []).toEqual([]);
+    symlinkSync(home.home, join(home.project, 'out'));
+    await first.onConfirm('proceed_once');
+    const second = await vi.waitUntil(async () => {
+      const question = await findQuestion(name);
+      return question.onConfirm !== first.onConfirm && question;
+    }, LIMIT);
+    expect(second.warnings?.join()).toContain('out/a.txt leads');
+    expect(existsSync(join(home.home, 'a.txt'))).toBe(false);
+    await second.onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(existsSync(join(home.home, 'a.txt'))).toBe(true);
   });
 
   test('a change of what an earlier call makes is judged and shown after that call', async () => {

@@ -66,5 +66,6 @@ export function isAboutText(tool: DeclarativeTool, reason: ToolErrorType): boole
 
 /** Where the paths of a call really lead. */
 export function readPlaces(invocation: ToolInvocation): string[] {
-  return invocation.toolLocations().map(({ path }) => canonicalizePath(path) ?? path);
+  const paths = invocation.toolLocations().map(({ path }) => path);
+  return [...paths, ...(invocation.reachedPaths?.() ?? [])].map(it => canonicalizePath(it) ?? it);
 }

@@ -30,6 +30,8 @@ export interface ToolInvocation<TParams extends ToolParams = ToolParams> {
   callNote?: string;
   getDescription(): string;
   toolLocations(): ToolLocation[];
+  /** Further paths that it goes to. A verdict only holds while links on the way lead to the same places. */
+  reachedPaths?(): string[];
   getDefaultPermission(): Promise<PermissionDecision>;
   requiresUserInteraction(): boolean;
   canAutoApproveOnAllow(): boolean;

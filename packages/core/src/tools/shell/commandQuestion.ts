@@ -4,6 +4,7 @@ import { findBroughtFiles } from '../../permissions/broughtFiles.ts';
 import { findRunClone } from '../../permissions/clonedTests.ts';
 import { findDiscardedChanges } from '../../permissions/discardedChanges.ts';
 import {
+  isForeignRepository,
   mayStartRepositoryPrograms,
   showsByForeignCode,
 } from '../../permissions/foreignRepositories.ts';
@@ -61,9 +62,10 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
   const hasSubstitution =
     hasShellSubstitution(command, isGivenText) ||
     hasShellSubstitution(unwrapWholeCommand(command), isGivenText);
+  const isForeign = (folder: string) =>
+    !isTrusted || isForeignRepository(folder, asked.projectRoot, asked.readFolderTrust);
   const startsPrograms =
-    !isTrusted &&
-    mayStartRepositoryPrograms(command, directory) &&
+    mayStartRepositoryPrograms(command, directory, isForeign) &&
     (!(await isShellCommandReadOnlyASTInDirectory(command, directory)) ||
       showsByForeignCode(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
@@ -201,7 +203,7 @@ const TITLE = 'Confirm Shell Command';
 const LENGTH_WARNING =
   'This line has so many commands that it was not judged. It may do anything that you can do.';
 const REPOSITORY_WARNING =
-  'You have not trusted this folder, and the settings or hooks of its repository may have git run programs that lie in it.';
+  'You have not trusted this repository, and its settings or hooks may have git run programs that lie in it.';
 const STEERING_WARNING = 'This command brings files that the agent or other programs obey:';
 const REPLACING_WARNING = 'This command replaces files that are there already:';
 const REVIEW_WARNING = 'A change by others lies in this checkout, and tests or builds may run it:';

@@ -5,6 +5,7 @@ import { StringDecoder } from 'node:string_decoder';
 import type { Config } from '../../config/config.ts';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { listReachedPaths } from '../../permissions/linkWarnings.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { FlowLimit, LineGate, LineSplitter } from '../../shell/background/monitorLines.ts';
 import { DEFAULT_IDLE_MS, type MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
@@ -109,6 +110,10 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
   getDescription(): string {
     const { command, description } = this.params;
     return `Monitor: ${cutText(description || normalizeMonitorCommand(command).spawnCommand, 100)}`;
+  }
+
+  reachedPaths(): string[] {
+    return listReachedPaths(this.params.command, this.directory);
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {

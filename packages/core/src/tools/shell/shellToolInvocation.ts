@@ -5,6 +5,7 @@ import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts'
 import { noteOutputFile } from '../../files/sessionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { noteCommandOutputs } from '../../permissions/commandOutputs.ts';
+import { listReachedPaths } from '../../permissions/linkWarnings.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
 import { readFirstOutput } from '../../shell/background/firstOutput.ts';
 import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';
@@ -106,6 +107,10 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   override toolLocations(): ToolLocation[] {
     const edit = this.getSedEditInfo();
     return edit ? [{ path: resolvePath(this.directory, edit.filePath) }] : [];
+  }
+
+  reachedPaths(): string[] {
+    return listReachedPaths(this.params.command, this.directory);
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
