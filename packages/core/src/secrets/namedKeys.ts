@@ -30,7 +30,8 @@ function rememberNamedKey(name: string, value: string): void {
     (/PASS|PWD?(?:_|$)/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
     return;
   }
-  rememberUsedPassword(GO_ADDRESS.exec(value)?.[1] ?? '');
+  if (MIXED_NAME.test(name)) rememberUsedKeys(...(value.match(MIXED_WORD) ?? []));
+  for (const address of DATABASE_ADDRESSES) rememberUsedPassword(address.exec(value)?.[1] ?? '');
   maskSecrets(value, (secret, sign) => {
     if (sign.includes('://')) rememberUsedPassword(secret);
     else if (!isPath(secret)) rememberUsedKeys(secret);
@@ -54,8 +55,19 @@ const LONG_WORDS = /^(?!\w+:\/\/|[a-z]:\\)[^\s${}<>]{16,}$/i;
 const PHRASE_NAME = /(?:PASS(?:WORD|WD|PHRASE)?|MNEMONIC)$/i;
 const PHRASE = /^(?!\w+:\/\/|[a-z]:\\)[^\n${}<>]{16,}$/i;
 
-/** `shop:Xk7mQ9vB2@tcp(db:3306)/shop`, as programs in Go name a database. */
-const GO_ADDRESS = /^[^\s:/@]+:([^\s@]+)@(?:tcp|unix)\(/;
+/**
+ * `SONAR_LOGIN` may hold a name, and `SESSION_COOKIE` that of a cookie: `shop_session`. No name is mixed like a key.
+ * Of `sid=x7Kq…; theme=dark`, only the first value is one.
+ */
+const MIXED_NAME = /(?:COOKIE|LOGIN)$/i;
+const MIXED_WORD = /(?<![\w.+/%-])(?=(?:[^\s;=]{0,40}?\d[A-Za-z]){2})[\w.+/%-]{16,}/g;
+
+const DATABASE_ADDRESSES = [
+  // `shop:Xk7mQ9vB2@tcp(db:3306)/shop`, as programs in Go write it.
+  /^[^\s:/@]+:([^\s@]+)@(?:tcp|unix)\(/,
+  // `shop/Xk7mQ9vB2@db:1521/XE`, as Oracle does. `actions/checkout@v4` is none.
+  /^(?:jdbc:oracle:\w+:)?[\w$#]+\/([^\s/@]+)@(?:\/\/|\(DESCRIPTION|[\w.-]+:\d{2,5}(?:[:/]|$))/i,
+];
 
 /** Keys may begin with a slash, too. */
 function isPath(value: string): boolean {

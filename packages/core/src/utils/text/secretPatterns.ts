@@ -59,6 +59,16 @@ const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
   ['an access key', MARKED_KEY],
   ['a password in an address', /(:\/\/[^\s/:@"'<>]*:)[^\s/@"'<>]{3,}(?=@)/],
   [
+    // `https://7f3a…@errors.example/42`: a name of a user is not mixed like this.
+    'a key in an address',
+    /(:\/\/)(?=(?:[^\s/:@]{0,40}?\d[A-Za-z]){2})[\w.~%-]{20,}(?=@)/,
+  ],
+  [
+    // `https://files.example/a.zip?se=2026-01-01&sig=x7…` opens the file to anyone.
+    'the signature of an address',
+    /([?&](?:sig|(?:x-(?:amz|goog)-)?signature)=)(?=[^\s&"'<>]{0,200}\d)[\w%+/=.~-]{24,}/i,
+  ],
+  [
     // `https://chat.example/services/T01/B02/x7…`: whoever knows the address may write there.
     'the address of a webhook',
     /(https:\/\/[^\s/"'<>]{1,200}\/(?:[\w.-]{1,40}\/){0,4}(?:services|web-?hooks?|hooks?)\/)(?=[\w@/-]{0,200}\d)[\w@/-]*[\w-]{16,}/i,
