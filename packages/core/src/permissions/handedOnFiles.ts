@@ -5,6 +5,7 @@ import {
   leaveOutTime,
 } from '../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
+import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { readFileStatus } from '../utils/files/fileStatus.ts';
 import { isNamedLikeKeys } from './keyFiles.ts';
@@ -69,9 +70,11 @@ function listPossibleFiles(program: string, args: readonly string[]): string[] {
     return first < 0 ? [] : listPossibleFiles(args[first] ?? '', args.slice(first + 1));
   }
   if (program === 'git') {
+    const readsByF = /^(?:config|grep)$/.test(args[readGitCall(args).subcommand] ?? '');
     return args.flatMap((word, index) => {
-      if (GIT_TEXT_OPTION.test(word)) return args[index + 1] ?? [];
-      return GIT_TEXT.exec(word)?.[1] ?? [];
+      if (GIT_TEXT_OPTION.test(word) || (readsByF && /^-\w*f$/.test(word)))
+        return args[index + 1] ?? [];
+      return (GIT_TEXT.exec(word) ?? (readsByF ? ATTACHED_FILE.exec(word) : undefined))?.[1] ?? [];
     });
   }
   const readsScripts = SHOWS_BY_SCRIPT.test(program) || RUNS_CODE.test(program);
@@ -142,3 +145,5 @@ const HARMLESS_FILE = /^(?:--env-file|--(?:exclude|ignore|out)[\w-]*|-o)(?:=|$)/
 /** `git commit -F notes.txt` makes a message of a file, and shows how it begins. */
 const GIT_TEXT_OPTION = /^(?:-[a-zA-Z]*F|--file|--pathspec-from-file)$/;
 const GIT_TEXT = /^(?:-[a-zA-Z]*F|--(?:file|pathspec-from-file)=)(.+)$/s;
+/** `git grep -hf.env` */
+const ATTACHED_FILE = /^-\w*?f(.+)$/s;

@@ -222,6 +222,7 @@ test.each<[string, string[], string[]]>([
       'pytest --pyargs cloned.src.a',
       'pytest tools/deploy.py',
       'pytest -W error::tools.deploy.X',
+      'pytest --cov=tools.deploy.x',
       'pytest --doctest-modules .',
       "pytest '\n>>> run()' 2> new.txt",
       'cd tests && pytest -q x &>> new.txt',

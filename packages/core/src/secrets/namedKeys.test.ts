@@ -21,6 +21,11 @@ test.each<[unknown, string]>([
   [{ OP_SESSION_me: 'Jx3Ua9Zk3PqX7vYt2Rm5Ws8' }, 'Jx3Ua9Zk3PqX7vYt2Rm5Ws8'],
   [{ API_KEYS: 'first9Zk3PqX7vYt2,second' }, 'first9Zk3PqX7vYt2,second'],
   [{ DB_DSN: 'app:g0pher-9pw@tcp(db:3306)/shop' }, 'g0pher-9pw'],
+  [{ GMAIL_APP_PASSWORD: 'abcd efgh ijkl mnop' }, 'abcd efgh ijkl mnop'],
+  [{ LDAP_BINDPW: 'Xk7-mQ9vB2zR4t' }, 'Xk7-mQ9vB2zR4t'],
+  [{ BW_SESSION: 'Zk3mP9xQ2vL7tR5w+N8yB1c==' }, 'Zk3mP9xQ2vL7tR5w+N8yB1c=='],
+  [{ SHOP_DB: 'Server=db;User Id=sa;Password=Xk7mQ9vB2!;Encrypt=True' }, 'Xk7mQ9vB2!'],
+  [{ MYSQL_DSN: 'shop:Rk7mQ9vB2zz@tcp(db:3306)/shop' }, 'Rk7mQ9vB2zz'],
 ])('the key in %j is known', (settings, key) => {
   expect(hideUsedKeys(key)).toBe(key);
   rememberKeysIn(settings);

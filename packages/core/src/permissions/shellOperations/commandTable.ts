@@ -523,8 +523,32 @@ const copyFromContainer = transfer('read_file', '', { hasRemotes: true });
 const exportImage = writeNamed([['-o', '--output']], flags('-o --output'));
 const docker: CommandHandler = ([first = '', ...args], place) => {
   if (/^(?:export|save)$/.test(first)) return exportImage(args, place);
+  if (first === 'compose') return dockerCompose(args, place);
   return first === 'cp' ? copyFromContainer(args, place).map(markOutput) : [];
 };
+
+/** `config` puts in the values of `.env`, and of the files that a service names: `env_file: web/app.env`. */
+const dockerCompose: CommandHandler = (args, place) => {
+  const [subcommand] = getPositionalArgs(args, COMPOSE_FLAGS);
+  const showsNames = args.some(word =>
+    /^(?:-q|--(?:hash|networks|profiles|quiet|services|volumes))(?:=|$)/.test(word),
+  );
+  if (!/^(?:config|convert)$/.test(subcommand ?? '') || showsNames) return [];
+  const folder = getFlagValue(args, '', '--project-directory', COMPOSE_FLAGS) ?? '.';
+  const named = getFlagValue(args, '', '--env-file', COMPOSE_FLAGS);
+  return [
+    ...fileOperations('read_file', named ? [named] : [], place),
+    ...reachingBelow(fileOperations('list_directory', [folder], place)).map(operation => ({
+      ...operation,
+      opensLinks: true,
+      onlyFiles: { names: ['.env', '.env.*', '*.env'] },
+    })),
+  ];
+};
+
+const COMPOSE_FLAGS = flags(
+  '-f -p --ansi --env-file --file --parallel --profile --progress --project-directory --project-name',
+);
 
 function markOutput(operation: ShellVirtualOp): ShellVirtualOp {
   return operation.virtualTool === 'write_file' ? { ...operation, isOutput: true } : operation;
@@ -981,6 +1005,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   gofmt: deep(each('read_file'), /^/, true),
   go: quotesProject(/^list$/, ['*.go', 'go.mod', 'modules.txt']),
   docker,
+  'docker-compose': dockerCompose,
   psql: queryDatabase,
   gh,
   npm,
