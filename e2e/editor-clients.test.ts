@@ -42,7 +42,10 @@ test('a client renames, asks, rewinds and deletes a session', async () => {
   expect(answer).toBe('It writes letters.');
 
   const { snapshots } = await client.request(status('rewind_snapshots'), { sessionId });
-  expect(snapshots.map(({ text }: Frame) => text)).toEqual(['First', 'Second']);
+  expect(snapshots).toMatchObject([
+    { text: 'First', changedFileCount: 2 },
+    { text: 'Second', changedFileCount: 1 },
+  ]);
   const rewound = await client.request('rewindSession', {
     sessionId,
     promptId: snapshots[1].promptId,

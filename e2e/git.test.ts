@@ -119,6 +119,21 @@ describe('in a session of its own', () => {
     expect(codes.sort()).toEqual([0, 1, 1]);
   });
 
+  test.each([
+    ['--detach', 'has no branch checked out. To put it right, run there: git switch worktree-demo'],
+    ['-b other', 'has the branch other instead of worktree-demo.'],
+    [undefined, 'is no worktree.'],
+  ])('a folder that is no worktree for the name (%s) is refused', async (branch, reason) => {
+    const place = join(home.project, '.tarn/worktrees/demo');
+    if (branch) home.git('worktree', 'add', '--quiet', ...branch.split(' '), place);
+    else home.write(join(place, 'own.txt'), 'mine\n');
+    const refused = await runTarn(['-y', '--worktree', 'demo', '-p', 'go'], { home, env });
+    expect(refused).toMatchObject({
+      code: 1,
+      stderr: `${place} is there already, but ${reason}\n`,
+    });
+  });
+
   test('who leaves a worktree keeps it, or says twice that its commits may go', async () => {
     server.addSteps(bash('git commit -q --allow-empty -m "Only here"'), { text: 'Committed.' });
     const screen = await open(['-y', '--worktree', 'demo', '-i', 'go']);

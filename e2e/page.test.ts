@@ -1,6 +1,6 @@
 /** The page of the daemon, in a real browser. */
 
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -17,7 +17,7 @@ import type { Browser, KeyInput, Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { startDaemon, type TestDaemon } from './support/daemon.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
-import { call } from './support/steps.ts';
+import { call, DONE } from './support/steps.ts';
 
 useModelAndHome({ shared: true });
 
@@ -183,6 +183,49 @@ test.runIf(hasBrowser)('a day at the desk, with reloads in the worst moments', a
   await expect.poll(() => read(page, '.bubble')).toEqual(['Write a.txt']);
   expect(await draft(page)).toBe('Go on');
 });
+
+test.runIf(hasBrowser)(
+  'who goes back is told of all files that were changed since, and of those that have no copy',
+  async () => {
+    const page = await openPage();
+    const file = join(home.project, 'later.txt');
+    server.addSteps(
+      { text: 'Hello.' },
+      call('write_file', { file_path: file, content: 'x' }),
+      DONE,
+    );
+    await say(page, 'Greet');
+    await expect.poll(() => read(page, '.answer')).toEqual(['Hello.']);
+    await say(page, 'Write later.txt');
+    await answer(page, 'Allow');
+    await expect.poll(() => read(page, '.answer')).toContain('Done.');
+    server.addSteps(call('write_file', { file_path: file, content: 'y' }), DONE);
+    await say(page, 'Write it anew');
+    await answer(page, 'Allow');
+    await expect.poll(() => read(page, '.answer')).toEqual(['Hello.', 'Done.', 'Done.']);
+
+    const askToGoBack = async (words: string) => {
+      const prompt = `xpath///div[@class="user"][contains(., "${words}")]`;
+      await page.click(`${prompt}//button[@aria-haspopup]`);
+      const goBack = `${prompt}//button[contains(., "Go back")]`;
+      await page.waitForSelector(goBack, { visible: true }).then(found => found?.click());
+      await expect.poll(() => read(page, 'dialog .choice')).toEqual([expect.stringContaining('1')]);
+      await page.click('dialog button[type="submit"]');
+    };
+    const { pathname } = new URL(page.url());
+    const copies = join(home.tarnHome, 'file-history', pathname.split('/').at(-1) ?? '');
+    renameSync(copies, `${copies}-away`);
+    await askToGoBack('Write it anew');
+    await page.waitForSelector('dialog [role="alert"]');
+    expect(await read(page, 'dialog [role="alert"]')).toEqual([expect.stringContaining(file)]);
+    expect(await read(page, '.bubble')).toHaveLength(3);
+    cpSync(`${copies}-away`, copies, { recursive: true });
+    await page.keyboard.press('Escape');
+    await askToGoBack('Greet');
+    await expect.poll(() => read(page, '.bubble')).toEqual([]);
+    expect(existsSync(file)).toBe(false);
+  },
+);
 
 test.runIf(hasBrowser)(
   'the daemon dies in the middle of an answer, and nothing is lost',

@@ -39,7 +39,7 @@ import {
 } from './runLimits.ts';
 import { applyRuntimeFolder } from './runtimeFolder.ts';
 import { readHookDeclarations } from './settings/hookDeclarations.ts';
-import { readOuterRules } from './settings/outerRules.ts';
+import { describeBrokenOuterSettings, readOuterRules } from './settings/outerRules.ts';
 import type { LoadedSettings } from './settings/settings.ts';
 import { takeNewsOfUnknownKeys, type WarningPlace } from './settings/unknownKeys.ts';
 import { readPlainParameters } from './settingsParameters.ts';
@@ -137,6 +137,7 @@ export async function loadCliConfig(
   addIncludedDirectories(config, merged.context?.includeDirectories);
   leaveOutForeignPlansFolder(config);
   config.warnings.push(
+    ...describeBrokenOuterSettings(targetDir, merged),
     ...describeFaultyRules(readPermissionRules(merged, argv, targetDir)),
     ...describeUnknownTools(merged),
     ...(host.warningPlace ? takeNewsOfUnknownKeys(settings, host.warningPlace) : []),

@@ -42,7 +42,13 @@ import {
   leadsToForeignTree,
   mayRunFoundCode,
 } from './foreignTrees.ts';
-import { coversAllOfGit, fillInNames, hasOnlyPlainNames } from './gitCalls.ts';
+import {
+  coversAllOfGit,
+  fillInNames,
+  hasOnlyPlainNames,
+  readPlainValues,
+  writeListedAddAsUpdate,
+} from './gitCalls.ts';
 import { listAddedFiles } from './gitReadings.ts';
 import { handsOnClosedFile, sendsFiles, sendsKeyFile } from './handedOnFiles.ts';
 import { feedsHiddenProgram, startsHiddenProgram } from './hiddenPrograms.ts';
@@ -119,7 +125,7 @@ export class AllowedLineJudge {
     commands: readonly ShellCommand[],
   ): Promise<PermissionDecision> {
     const decision = await this.judgeCommands(line, commands);
-    const plain = writeTeeAsRedirection(line);
+    const plain = writeListedAddAsUpdate(writeTeeAsRedirection(line));
     if (decision === 'allow' || plain === line) return decision;
     const read = await readShellLine(plain);
     const isOpen =
@@ -173,9 +179,11 @@ export class AllowedLineJudge {
     const mayComputeOption = createOptionJudge(line, cwd);
     const directory = isMoving ? undefined : cwd;
     const hasPlainNames = await hasOnlyPlainNames(line, folders);
-    const parts = readSimpleCommands(hasPlainNames ? fillInNames(line) : line) ?? [];
+    const named = hasPlainNames ? fillInNames(line) : line;
+    const parts = readSimpleCommands(named) ?? [];
     const variables = readLineVariables(parts, describeFileNames(parts, directory));
-    const surroundings = { directory, variables, hasPlainNames };
+    const values = readPlainValues(named);
+    const surroundings = { directory, variables, hasPlainNames, values };
     const allowed: ShellCommand[] = [];
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
@@ -279,11 +287,14 @@ export class AllowedLineJudge {
       return 'ask';
     const { steering, replaced, brought, mayBringAny } = await findBroughtFiles(line, cwd);
     if (steering.length > 0 || mayBringAny) return 'ask';
-    const isClosedToEdits = (path: string) =>
-      /^(?:ask|deny)$/.test(this.access.judgeEdit(path, cwd));
+    const { restrictsEditing, restrictsReading } = this.access;
+    // A patch may also copy a file to where it can be read.
+    const isClosedFile = (path: string) =>
+      (restrictsEditing && /^(?:ask|deny)$/.test(this.access.judgeEdit(path, cwd))) ||
+      (restrictsReading && /^(?:ask|deny)$/.test(this.access.judgeRead(path, cwd)));
     if (
-      this.access.restrictsEditing &&
-      (brought.length > MAX_JUDGED_FILES || brought.some(isClosedToEdits))
+      (restrictsEditing || restrictsReading) &&
+      (brought.length > MAX_JUDGED_FILES || brought.some(isClosedFile))
     ) {
       return 'ask';
     }

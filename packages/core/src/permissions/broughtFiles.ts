@@ -313,7 +313,7 @@ const UNPACKS = /^(?:bunzip2|bzcat|bzip2|gunzip|gzip|unxz|xz|xzcat|zcat|zstd|zst
 
 const MOST_STRIPPED = 4;
 const PATCHED_FILE =
-  /^[ \t]*(?:\+\+\+|---|\*\*\*|Index:|diff --git|(?:rename|copy) to) ([^\t\r\n]+)/gm;
+  /^[ \t]*(?:\+\+\+|---|\*\*\*|Index:|diff --git|(?:rename|copy) (?:from|to)) ([^\t\r\n]+)/gm;
 /** Git writes `"a/\303\244"` for some names. */
 const ESCAPED = /\\([0-7]{1,3}|.)/g;
 

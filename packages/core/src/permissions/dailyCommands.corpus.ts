@@ -397,7 +397,6 @@ export const dailyCommands = {
     'shellcheck linked/key',
     // Programs that the project brings.
     './configure --version',
-    'yarn --version',
     'man ./evil.1',
     'man -P ./evil ls',
     'nm --plugin ./evil.so a.out',

@@ -1,4 +1,7 @@
-/** `git checkout .` and `git reset --hard` put the last commit in the place of what the user has written since. */
+/**
+ * `git checkout .` and `git reset --hard` put the last commit in the place of what the user has written since, and
+ * `git merge --abort` drops the conflicts that are solved already.
+ */
 import { join } from 'node:path';
 import { findGitFolders } from '../git/gitFolders.ts';
 import { enterGitFolders, readGitCall } from '../shell/lines/gitOptions.ts';
@@ -6,7 +9,7 @@ import { getPositionalArgs, LISTED_NAME, UNKNOWN_TEXT } from '../shell/lines/lin
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { answerOnce } from './answerOnce.ts';
 import { isMadeAnew } from './copiedFiles.ts';
-import { listGit } from './gitReadings.ts';
+import { listAddedFiles, listGit } from './gitReadings.ts';
 import { hasText } from './outputFiles.ts';
 
 /**
@@ -19,22 +22,42 @@ export async function findDiscardedChanges(
   isMeant: (subcommand: string) => boolean = () => false,
 ): Promise<string[] | undefined> {
   const discarded: string[] = [];
+  let mayAddFiles = false;
   for (const { name, words, place } of readStartedPrograms(line, cwd)) {
     if (name !== 'git') continue;
     const call = readGitCall(words.slice(1));
     const [subcommand = '', ...args] = words.slice(1 + call.subcommand);
-    const paths = readDiscardedPaths(subcommand, args);
+    mayAddFiles ||= subcommand === 'add';
+    const isEnd = endsHalfDoneWork(subcommand, args);
+    const paths = isEnd ? EVERYTHING : readDiscardedPaths(subcommand, args);
     if (paths.length === 0 || isMeant(subcommand)) continue;
+    // Git deletes a new file as soon as it has been added: `git add . && git reset --hard`.
+    if (mayAddFiles && (paths === EVERYTHING || subcommand === 'restore')) {
+      const added = await listAddedFiles(line, cwd);
+      if (!added) return undefined;
+      discarded.push(...added);
+    }
     for (const folder of enterGitFolders(place, call).folders) {
       const [repository] = findGitFolders(folder);
       if (!repository) continue;
-      const query = ['diff', '--name-only', '--no-renames', '-z', 'HEAD', '--', ...paths];
-      const names = await answerOnce([folder, query], () => listGit(folder, query));
+      const list = (base: string) => {
+        const query = ['diff', '--name-only', '--no-renames', '-z', base, '--', ...paths];
+        return answerOnce([folder, query], () => listGit(folder, query));
+      };
+      // There git keeps the files as it has left them, with the marks of the conflicts.
+      const names = (isEnd && (await list('AUTO_MERGE'))) || (await list('HEAD'));
       if (!names) return undefined;
       discarded.push(...names.map(it => join(repository.workTree, it)));
     }
   }
   return [...new Set(discarded)].filter(path => hasText(path) && !isMadeAnew(path, cwd));
+}
+
+function endsHalfDoneWork(subcommand: string, args: readonly string[]): boolean {
+  return (
+    /^(?:am|cherry-pick|merge|rebase|revert)$/.test(subcommand) &&
+    args.some(word => /^--(?:ab|sk)/.test(word))
+  );
 }
 
 /** As git reads them. Those words that name a branch or a commit match no file. */

@@ -23,6 +23,8 @@ export interface CommandSurroundings {
   variables?: KnownVariables;
   /** No branch or tag there has a name like an option: see `hasOnlyPlainNames`. */
   hasPlainNames?: boolean;
+  /** What variables hold for sure: see `readPlainValues`. */
+  values?: ReadonlyMap<string, string>;
 }
 
 /**
@@ -32,9 +34,9 @@ export interface CommandSurroundings {
 export function coversGitCall(
   rule: string,
   command: string,
-  { directory, variables, hasPlainNames = false }: CommandSurroundings,
+  { directory, variables, hasPlainNames = false, values = new Map() }: CommandSurroundings,
 ): boolean {
-  const words = readWords(hasPlainNames ? fillInNames(command) : command);
+  const words = readWords(fillInValues(hasPlainNames ? fillInNames(command) : command, values));
   if (normalizeExecutableName(stripQuoting(words[0] ?? '')) !== 'git' || !rule.includes('*')) {
     return true;
   }
@@ -50,7 +52,7 @@ export function coversGitCall(
 
   const call = getGitCall(args[subcommand]?.value ?? '');
   const isNamed = subcommand < named;
-  if (!call) return isNamed;
+  if (!call || (isNamed && call.isOpenWhenNamed)) return isNamed;
   const start = Math.max(subcommand + 1, named);
   const told = args.slice(subcommand + 1, start).map(({ value }) => value);
   return coversArguments(isNamed ? addOptions(call) : call, args.slice(start), {
@@ -113,6 +115,46 @@ export function fillInNames(text: string): string {
 
 const PRINTS_NAME =
   /\$\(git (?:branch --show-current|rev-parse --abbrev-ref HEAD|symbolic-ref --short HEAD|describe(?: --(?:abbrev=\d+|always|tags))*)\)/g;
+
+/**
+ * The variables that a line sets before all else, and nowhere again: `V=1.2; git tag v$V && git push origin v$V`. For a
+ * push it matters what stands there, since `+main` would be a forced one.
+ */
+export function readPlainValues(line: string): ReadonlyMap<string, string> {
+  const values = new Map<string, string>();
+  if (SETS_NAMED_VARIABLE.test(line)) return values;
+  const [start = ''] = /^(?:\w+=[^\s;$`()<>|&]*(?:;|\n| && )\s*)*/.exec(line) ?? [];
+  for (const [, name = '', , value = ''] of start.matchAll(
+    /(?<!\S)(\w+)=(["']?)(\w[\w./-]*)\2(?=;|\s)/g,
+  )) {
+    const isSetOnce =
+      line.match(new RegExp(`(?<![$\\w])(?<!\\$\\{)${name}(?!\\w)`, 'g'))?.length === 1;
+    if (isSetOnce) values.set(name, value);
+  }
+  return values;
+}
+
+/** The name may be computed, as in `read "${a}b"`. */
+const SETS_NAMED_VARIABLE =
+  /\b(?:declare|eval|export|getopts|let|local|mapfile|printf|read|readarray|readonly|source|typeset|unset)\b/;
+
+function fillInValues(text: string, values: ReadonlyMap<string, string>): string {
+  return text.replace(
+    /\$(?:(\w+)|\{(\w+)\})/g,
+    (all, plain, braced) => values.get(plain ?? braced) ?? all,
+  );
+}
+
+/**
+ * `git diff --name-only | xargs git add` takes in what git knows already, as `git add --update` does. Names of such files
+ * may look like options, and none of `git add` does harm with them.
+ */
+export function writeListedAddAsUpdate(line: string): string {
+  return line.replace(LISTED_ADD, 'git add --update');
+}
+
+const LISTED_ADD =
+  /\bgit (?:diff(?= [^|]{0,99}--name-only)(?: -z| --(?:cached|diff-filter=\w+|name-only|staged))+|ls-files(?: -[mz]| --modified)*) ?\| ?xargs (?:-[0r]+ )*git add(?: --)?(?=\s*(?:$|;|&&))/g;
 
 /** `git *`, `git:*` and the like, which name no subcommand. */
 export function coversAllOfGit(rule = ''): boolean {

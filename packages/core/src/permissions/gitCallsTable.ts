@@ -13,6 +13,8 @@ export interface GitCall extends Pick<ReadingCommand, 'short' | 'long' | 'allows
   actions?: RegExp;
   /** The first of the other words is a remote. Where there is none of that name, git takes a folder for one. */
   takesRemote?: true;
+  /** A rule that names the subcommand covers all of it, whatever the options are. */
+  isOpenWhenNamed?: true;
   /** It works with files and folders anywhere, so the line has to name them. */
   takesPlaces?: true;
   /** With this in all of its words, each with a blank in front, the call is not covered. */
@@ -79,8 +81,10 @@ const GIT_CALLS: ReadonlyMap<string, GitCall> = new Map(
     // With `-f` it takes in what the user keeps out of it, such as his keys.
     add: {
       more: { short: 'f', long: 'force' },
-      short: 'ANnuv',
-      long: 'all chmod= dry-run ignore-errors intent-to-add no-all refresh renormalize sparse update verbose',
+      short: 'AiNnpuv',
+      long:
+        'all chmod= dry-run ignore-errors intent-to-add interactive no-all patch refresh renormalize sparse update ' +
+        'verbose',
     },
     am: {
       takesPlaces: true,
@@ -137,10 +141,10 @@ const GIT_CALLS: ReadonlyMap<string, GitCall> = new Map(
     },
     commit: {
       unusual: COMPUTED_FILE,
-      short: 'aC:F:im:noqsSuv',
+      short: 'aC:F:im:nopqsSuv',
       long:
         'all allow-empty allow-empty-message amend author= cleanup= date= dry-run file= fixup= gpg-sign? include long message= ' +
-        'no-edit no-gpg-sign no-signoff no-status no-verify only porcelain quiet reset-author reuse-message= short ' +
+        'no-edit no-gpg-sign no-signoff no-status no-verify only patch porcelain quiet reset-author reuse-message= short ' +
         'signoff squash= status trailer= verbose',
     },
     config: {
@@ -165,6 +169,15 @@ const GIT_CALLS: ReadonlyMap<string, GitCall> = new Map(
       short: 'hqt',
       long: 'exit-code get-url heads branches quiet refs sort= symref tags',
       ...REMOTE,
+    },
+    // It brings the content of large files, which a checkout would bring as well.
+    lfs: {
+      isOpenWhenNamed: true,
+      short: 'alns',
+      long: 'all json long name-only porcelain size',
+      actions: /^(?:env|fetch|ls-files|pull|status|version)$/,
+      accepts: ([action = '', remote]) =>
+        !/^(?:fetch|pull)$/.test(action) || remote === undefined || remote === 'origin',
     },
     merge: { short: 'em:nqs:vX:', long: MERGE_OPTIONS, unusual: MERGING },
     mv: { takesPlaces: true, short: 'knv', long: 'dry-run verbose' },
@@ -199,7 +212,7 @@ const GIT_CALLS: ReadonlyMap<string, GitCall> = new Map(
       long: 'all dry-run prune push verbose',
       actions: /^(?:get-url|prune|show|update)$/,
     },
-    reset: { short: 'Nq', long: 'hard intent-to-add keep mixed no-refresh quiet soft' },
+    reset: { short: 'Npq', long: 'hard intent-to-add keep mixed no-refresh patch quiet soft' },
     restore: {
       short: 'qs:SW',
       long: 'ignore-unmerged no-progress ours progress quiet source= staged theirs worktree',
@@ -214,6 +227,7 @@ const GIT_CALLS: ReadonlyMap<string, GitCall> = new Map(
       long: 'cached dry-run ignore-unmatch quiet',
       more: { short: 'f', long: 'force' },
     },
+    'sparse-checkout': { isOpenWhenNamed: true, actions: /^list$/ },
     // `--all` puts ignored files away as well, such as installed packages and keys.
     stash: {
       short: 'km:n:pqSu',

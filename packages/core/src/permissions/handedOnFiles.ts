@@ -5,6 +5,7 @@ import {
   leaveOutTime,
 } from '../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
+import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { readFileStatus } from '../utils/files/fileStatus.ts';
 import { isNamedLikeKeys } from './keyFiles.ts';
@@ -69,9 +70,11 @@ function listPossibleFiles(program: string, args: readonly string[]): string[] {
     return first < 0 ? [] : listPossibleFiles(args[first] ?? '', args.slice(first + 1));
   }
   if (program === 'git') {
+    const readsByF = /^(?:config|grep)$/.test(args[readGitCall(args).subcommand] ?? '');
     return args.flatMap((word, index) => {
-      if (GIT_TEXT_OPTION.test(word)) return args[index + 1] ?? [];
-      return GIT_TEXT.exec(word)?.[1] ?? [];
+      if (GIT_TEXT_OPTION.test(word) || (readsByF && /^-\w*f$/.test(word)))
+        return args[index + 1] ?? [];
+      return (GIT_TEXT.exec(word) ?? (readsByF ? ATTACHED_FILE.exec(word) : undefined))?.[1] ?? [];
     });
   }
   const readsScripts = SHOWS_BY_SCRIPT.test(program) || RUNS_CODE.test(program);
@@ -94,7 +97,10 @@ function splitWords(words: readonly string[], readsScripts = false): string[] {
       if (/\s/.test(word) && !readsScripts) return word;
       // `-F file=@a.txt,.env`, `-v ./.env:/x`, `file://.env`
       const parts = word.split(/[\s=@:,;<{}"'`()#]+/).map(it => it.replace(/^\/\/(?=[\w.])/, ''));
-      return [word, ...parts];
+      const readBySed = readsScripts
+        ? [...word.matchAll(SED_READ)].map(([, file = '']) => file)
+        : [];
+      return [word, ...parts, ...readBySed];
     })
     .filter(word => /[./]/.test(word));
 }
@@ -113,6 +119,8 @@ const HANDS_ON =
 
 /** Their scripts name files, too: `sed 'r secrets/key'`. */
 const SHOWS_BY_SCRIPT = /^(?:duckdb|g?sed|[gmn]?awk|mariadb|mysql|psql|sqlite3)$/;
+/** `1r.env` */
+const SED_READ = /(?<![A-Za-z])[rR]((?:[\w.-]|\/[\w.])[^\s;}]*)/g;
 const RUNS_CODE = /^(?:(?:ba|da|k|z)?sh|bun|deno|node|perl|php|python[\d.]*|ruby)$/;
 
 /** Their words are texts, files of another computer, or names of which they say no more than whether they exist. */
@@ -137,3 +145,5 @@ const HARMLESS_FILE = /^(?:--env-file|--(?:exclude|ignore|out)[\w-]*|-o)(?:=|$)/
 /** `git commit -F notes.txt` makes a message of a file, and shows how it begins. */
 const GIT_TEXT_OPTION = /^(?:-[a-zA-Z]*F|--file|--pathspec-from-file)$/;
 const GIT_TEXT = /^(?:-[a-zA-Z]*F|--(?:file|pathspec-from-file)=)(.+)$/s;
+/** `git grep -hf.env` */
+const ATTACHED_FILE = /^-\w*?f(.+)$/s;

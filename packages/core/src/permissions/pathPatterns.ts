@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, posix } from 'node:path';
-import { findMainCheckout } from '../git/gitFolders.ts';
+import { findGitRoot, findMainCheckout, readTextIfPossible } from '../git/gitFolders.ts';
 import { findCopiedFile } from '../git/worktrees/worktreeNames.ts';
 import { readExactStatus } from '../utils/files/fileStatus.ts';
 import type { GlobMatcher } from '../utils/globs/globMatcher.ts';
 import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
-import { expandTilde } from '../utils/paths/paths.ts';
+import { expandTilde, getRealPath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
 import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
@@ -66,7 +67,7 @@ function identify(path: string): string | undefined {
   }
 }
 
-/** A worktree has the same secrets as the project: what a rule restricts there is restricted here, too. */
+/** A worktree or a clone has the same secrets as the project: what a rule restricts there is restricted here, too. */
 function withCopiedFiles(paths: readonly string[]): string[] {
   return [...new Set(paths.flatMap(path => [path, findOriginal(path) ?? path]))];
 }
@@ -87,10 +88,12 @@ interface CopiedCheckout {
   main: string;
 }
 
-/** The worktree in which a path lies. Nothing for the repository itself. */
+/** The worktree, or the repository in another one, in which a path lies. Nothing for the outermost repository. */
 function findCheckoutOnce(folder: string): CopiedCheckout | undefined {
   if (checkouts.size === 0) queueMicrotask(() => checkouts.clear());
   if (checkouts.has(folder)) return checkouts.get(folder);
+  // Two that name each other as their main checkout would be looked up without end.
+  checkouts.set(folder, undefined);
   const above = dirname(folder);
   const found = existsSync(join(folder, '.git'))
     ? readCheckout(folder)
@@ -105,12 +108,31 @@ const checkouts = new Map<string, CopiedCheckout | undefined>();
 
 function readCheckout(root: string): CopiedCheckout | undefined {
   try {
-    const main = findMainCheckout(root);
-    return main === undefined || main === root ? undefined : { root, main: toSlashes(main) };
+    const main = findMainCheckout(root) ?? root;
+    const copied = main === root ? findLocalOrigin(root) : main;
+    const outermost = findEnclosingRepository(main) ?? copied;
+    return outermost === undefined || outermost === root
+      ? undefined
+      : { root, main: toSlashes(outermost) };
   } catch {
     // It names what git can't read either.
     return undefined;
   }
+}
+
+/** `git clone . copy` keeps the place from which the files are. */
+function findLocalOrigin(root: string): string | undefined {
+  const settings = readTextIfPossible(join(root, '.git', 'config')) ?? '';
+  const url = /^\[remote "origin"\]\n(?:\t.*\n)*?\turl = (\/.*)$/m.exec(settings)?.[1];
+  return url === undefined ? undefined : getRealPath(url.replace(/\/\.git\/?$/, ''));
+}
+
+/** After `git clone . copy`, what is in `copy` is the project's own. */
+function findEnclosingRepository(root: string): string | undefined {
+  const enclosing = findGitRoot(dirname(root));
+  // Who keeps the settings of his home folder in git has all his projects in there.
+  if (enclosing === undefined || enclosing === root || enclosing === homedir()) return undefined;
+  return findCheckoutOnce(enclosing)?.main ?? enclosing;
 }
 
 /** Takes paths without links, of files that need not be there. Nothing stands for any file. */

@@ -192,6 +192,21 @@ describe('with Bash(git *) allowed', () => {
     // There is a folder of that name, and it may be a repository with hooks.
     ['git push src main', 'default'],
     ['git push --force', 'default'],
+    ['V=1.2; git tag v$V && git push origin "v${V}"', 'allow'],
+    ['V=+main; git push origin $V', 'default'],
+    ['V=a; V=:main; git push origin $V', 'default'],
+    ['V=a; read V < x; git push origin $V', 'default'],
+    ['A=$(cat x; V=a; ls); git push origin $V', 'default'],
+    ['git diff --name-only | xargs git add', 'allow'],
+    // It lists what others have committed, and files that nobody wants in a commit.
+    ['git diff --name-only main | xargs git add', 'ask'],
+    ['git ls-files -o | xargs git add', 'ask'],
+    ['git add -p', 'allow'],
+    ['git lfs pull', 'allow'],
+    ['git lfs pull ../x', 'default'],
+    ['git lfs migrate import', 'default'],
+    ['git sparse-checkout list', 'allow'],
+    ['git sparse-checkout set src', 'default'],
     ['git remote add a https://example.org/a', 'default'],
     ['git clean -nd', 'allow'],
     ['git clean -fd', 'default'],
@@ -447,7 +462,7 @@ test('a file with the name of an option steers no program', async () => {
   expect(await judgeAll()).toEqual(['ask', 'ask', 'allow']);
 });
 
-test('what a rule closes is closed in all worktrees, wherever they lie', async () => {
+test('what a rule closes is closed in all worktrees and in clones below, wherever they lie', async () => {
   const root = join(folder, 'with worktrees');
   mkdirSync(join(root, 'secrets'), { recursive: true });
   writeFileSync(join(root, 'secrets/k'), 'k');
@@ -458,12 +473,16 @@ test('what a rule closes is closed in all worktrees, wherever they lie', async (
   git('worktree', 'add', '--quiet', '.worktrees/b');
   const parameters = { targetDir: root, permissionsDeny: ['Read(./secrets/**)'] };
   const manager = new PermissionManager(new Config(parameters));
-  const filePath = join(root, '.worktrees/b/secrets/k');
-  expect(await manager.evaluate({ toolName: 'read_file', filePath })).toBe('deny');
-  const command = 'cat .worktrees/b/secrets/k';
-  expect(await manager.evaluate({ toolName: 'run_shell_command', command, cwd: root })).toBe(
-    'deny',
-  );
+  git('clone', '--quiet', root, join(root, 'copy'));
+  git('clone', '--quiet', root, join(root, 'copy/again'));
+  for (const copy of ['.worktrees/b', 'copy', 'copy/again']) {
+    const filePath = join(root, copy, 'secrets/k');
+    expect(await manager.evaluate({ toolName: 'read_file', filePath })).toBe('deny');
+    const command = `cat ${copy}/secrets/k`;
+    expect(await manager.evaluate({ toolName: 'run_shell_command', command, cwd: root })).toBe(
+      'deny',
+    );
+  }
 });
 
 test('while the change of somebody else is reviewed, tests would run its tests, too', async () => {
@@ -812,6 +831,11 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(tar *)'] }, 'base64 -d <<< H4sIAAAA | tar xz', 'ask'],
   [{ allow: ['Bash(git *)'], deny: ['Edit(/kept/**)'] }, "git apply <<'X'\n+++ b/kept/a\nX", 'ask'],
   [
+    { allow: ['Bash(git *)'], deny: ['Read(/kept/**)'] },
+    "git apply <<'X'\ncopy from kept/a\ncopy to b\nX",
+    'ask',
+  ],
+  [
     { allow: ['Bash(git *)'], deny: ['Edit(/kept/**)'] },
     "git apply <<'X'\n+++ b/src/a\nX",
     'allow',
@@ -880,7 +904,7 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show --in=secrets/k', 'ask'],
   [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show src/main.ts', 'allow'],
   [{ allow: ['Bash(perl *)'], deny: ['Read(./secrets/**)'] }, 'perl -pe1 secrets/k', 'ask'],
-  [{ allow: ['Bash(zip *)'], deny: ['Read(./secrets/**)'] }, 'zip - secrets/k', 'ask'],
+  [{ allow: ['Bash(zip *)'], deny: ['Read(./secrets/**)'] }, 'zip - secrets/k', 'deny'],
   [
     { allow: ['Bash'], deny: ['Read(./src/**)'] },
     'make src; git tag src; node src/main.ts',
@@ -911,6 +935,11 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'], deny: ['Read(./secrets/**)'] }, 'git commit -F secrets/k', 'ask'],
   ...[
     'xargs -a secrets/k echo',
+    "sed '1rsecrets/k' src/main.ts",
+    'tar -cf a.tar -T <(echo secrets/k)',
+    'gzip -kr .',
+    'zip -r - .',
+    'zip a.zip -@',
     'tar -cf a.tar -T secrets/k',
     'sort --files0-from=secrets/k',
     'gpg -d secrets/k',
@@ -1119,6 +1148,9 @@ describe('with Read of ./.env denied', () => {
     ['rg -l KEY src | xargs cat', 'default'],
     ["git grep KEY -- '*.ts'", 'default'],
     ['git grep --untracked KEY', 'ask'],
+    // It puts in the values.
+    ['docker compose -f a.yml config', 'ask'],
+    ['docker compose config --services; docker compose up', 'default'],
     ["find . -name '*.ts' | xargs grep KEY", 'default'],
     ["find . -name '*.ts' -exec cat {} +", 'default'],
     ["find . -name '*.ts' -o -name '*.md' | xargs cat", 'ask'],
@@ -1333,6 +1365,12 @@ test.each<[string, string, PermissionDecision]>([
   ['Read(.env)', 'packages/a/.env', 'deny'],
   ['Read(./.env)', 'packages/a/.env', 'default'],
   ['Read(*.pem)', 'keys/a.pem', 'deny'],
+  ['Read(*secret*)', 'secrets/deep/k', 'deny'],
+  ['Read(secrets/*)', 'secrets/deep/k', 'deny'],
+  ['Read( .env )', '.env', 'deny'],
+  ['Read(.env, secrets/**)', '.env', 'deny'],
+  ['Read(.env, secrets/**)', 'secrets/k', 'deny'],
+  ['Read({.env,secrets/k})', 'src/a.ts', 'default'],
   // By its letter, this is a folder in the project.
   ['Read(PROJECT/secrets/**)', 'secrets/k', 'deny'],
   ['Read(PROJECT/secrets/k)', 'secrets/k', 'deny'],
@@ -1559,6 +1597,8 @@ test.each<[string, string, Record<string, unknown>, PermissionDecision]>([
   ['Skill(deploy:*)', 'skill', { skill: 'deploy' }, 'deny'],
   ['Skill(deploy:*)', 'skill', { skill: 'deployer' }, 'allow'],
   ['Bash( rm *)', 'run_shell_command', { command: 'rm x' }, 'deny'],
+  ['Edit(/*)', 'edit', { file_path: 'src/main.ts' }, 'default'],
+  ['Edit(/*)', 'edit', { file_path: 'package.json' }, 'deny'],
 ])('denied by %s: %s with %j: %s', async (rule, toolName, toolParams, decision) => {
   const allow = ['WebFetch', 'WebSearch', 'mcp__mail', 'Skill', 'Bash'];
   const call = buildPermissionCheckContext(toolName, toolParams, project);
@@ -1635,4 +1675,17 @@ test('a name longer than the system allows is that of no file', async () => {
     await expect(manager.findClosedReads(command, project)).resolves.toBeDefined();
     await expect(manager.resolveDefaultPermission(command, project)).resolves.toBe('ask');
   }
+});
+
+test('a rule also closes the copy of a file in a local clone', () => {
+  const clone = join(project, 'copy');
+  mkdirSync(join(clone, '.git'), { recursive: true });
+  onTestFinished(() => rmSync(clone, { recursive: true }));
+  writeFileSync(join(clone, '.git/HEAD'), 'ref: refs/heads/main\n');
+  writeFileSync(join(clone, '.git/config'), `[remote "origin"]\n\turl = ${project}/.\n`);
+  const manager = createManager({ deny: ['Read(secrets/**)'] });
+  const find = (filePath: string) =>
+    manager.findMatchingDenyRule({ toolName: 'read_file', filePath, cwd: project });
+  expect(find(join(clone, 'secrets/k'))).toBe('Read(secrets/**)');
+  expect(find(join(clone, 'src/main.ts'))).toBeUndefined();
 });

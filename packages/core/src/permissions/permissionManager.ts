@@ -600,7 +600,9 @@ const ASKED_FOR_CHATS: readonly string[] = [
   'Read(.env.!(dist|example|sample|template))',
   'Read({.envrc,.git-credentials,.netrc,.npmrc,.pgpass,.pypirc})',
   'Read(id_{rsa,dsa,ecdsa,ed25519})',
-  'Read(*.{env,jks,key,keystore,p12,pem,pfx})',
+  'Read(*.{env,jks,key,keystore,p12,pem,pfx,tfstate})',
+  'Read({credentials,secrets,service-account}.json)',
+  'Read({.dev.vars,.htpasswd,secrets.toml,secrets.yaml,secrets.yml})',
 ];
 
 const RESTRICTING: readonly PermissionRuleType[] = ['deny', 'ask'];

@@ -65,12 +65,17 @@ test.skipIf(process.platform === 'win32').each([
   ['cat .npmrc', 'ask'],
   ['head -5 prod.env', 'ask'],
   ['cat packages/a/server.pem', 'ask'],
+  ['cat config/secrets.yml', 'ask'],
+  ['cat credentials.json', 'ask'],
+  ['cat config/credentials.yml.enc', 'default'],
   ['cat .env.example', 'default'],
   ['grep -rn TODO packages/a/src', 'default'],
   ['ls -la', 'default'],
 ])('members of a chat read the passwords of the project: %s: %s', async (command, decision) => {
   const keys = ['.env', '.npmrc', 'prod.env', 'packages/a/.env.local', 'packages/a/server.pem'];
-  for (const name of [...keys, '.env.example', 'packages/a/src/a.ts']) home.write(name, 'text');
+  const others = ['config/secrets.yml', 'credentials.json', 'config/credentials.yml.enc'];
+  for (const name of [...keys, ...others, '.env.example', 'packages/a/src/a.ts'])
+    home.write(name, 'text');
   const evaluate = (sessionSourceType?: string) => {
     const given = sessionSourceType === undefined ? {} : { sessionSourceType };
     const config = new Config({ targetDir: home.project, interactive: false, ...given });

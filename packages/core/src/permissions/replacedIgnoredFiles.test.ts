@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -143,6 +143,9 @@ test.each<[string, boolean]>([
   ['git restore -SW a.txt', false],
   ['git reset --hard', false],
   ['git apply -R a.patch', false],
+  // It shows what is in there.
+  ['git config -f .env --list', false],
+  ['git config -lf.env', false],
   ['git checkout b.txt', true],
   ['git checkout -b a.txt', true],
   ['git restore --staged a.txt', true],
@@ -164,6 +167,45 @@ test.each<[string, boolean]>([
   const named = `Bash(${command.split(' ', 2).join(' ')} *)`;
   expect(await judge('Bash(git *)', named)).toBe('allow');
 });
+
+test.each(['merge', 'rebase', 'cherry-pick'])(
+  'with Bash(git *), git %s --abort drops no conflict that is solved already',
+  async subcommand => {
+    const cwd = join(home.home, subcommand);
+    const git = (line: string, ...more: string[]) =>
+      spawnSync('git', [...line.split(' '), ...more], { cwd }).status;
+    const commit = (text: string) => {
+      writeFileSync(join(cwd, 'a.txt'), text);
+      git('add .');
+      git('commit -qm', text);
+    };
+    mkdirSync(cwd);
+    onTestFinished(() => rmSync(cwd, { recursive: true }));
+    git('init -qb main');
+    git('config user.name a');
+    git('config user.email a@example.org');
+    commit('old');
+    git('switch -qc theirs');
+    commit('theirs');
+    git('switch -q main');
+    commit('ours');
+    const rules = { permissionsAllow: ['Bash(git *)'], readFolderTrust: () => true };
+    const judge = (command: string) =>
+      new PermissionManager(new Config({ targetDir: cwd, ...rules })).evaluate({
+        toolName: 'run_shell_command',
+        command,
+        cwd,
+      });
+    expect(git(`${subcommand} theirs`)).not.toBe(0);
+    expect(await judge(`git ${subcommand} --abort`)).toBe('allow');
+    writeFileSync(join(cwd, 'a.txt'), 'solved');
+    await expect.poll(() => judge(`git ${subcommand} --abort`)).toBe('ask');
+    expect(git(`${subcommand} --abort`)).toBe(0);
+    writeFileSync(join(cwd, 'new.txt'), 'new');
+    await expect.poll(() => judge('git reset --hard')).toBe('allow');
+    expect(await judge('git add . && git reset --hard')).toBe('ask');
+  },
+);
 
 test('a question names the file that git would replace', async () => {
   const { warnings } = await describeCommand({

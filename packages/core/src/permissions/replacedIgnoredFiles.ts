@@ -111,7 +111,7 @@ const FETCH_MS = 60_000;
 
 /** Any other word may be an alias for one that changes files. */
 const KEEPS_FILES =
-  /^(?:(?:add|apply|archive|blame|branch|cat-file|clean|clone|commit|config|describe|diff|fetch|for-each-ref|format-patch|gc|grep|init|log|ls-\S+|merge-base|mv|notes|push|reflog|remote|rev-list|rev-parse|rm|shortlog|show|show-ref|status|submodule|tag|worktree)(?: |$)|restore(?=.* (?:-S|--staged)(?: |$))(?!.* -(?:\w*W|-w))|reset(?!.* --(?:h|k|me))|stash (?:clear|drop|list|show))/s;
+  /^(?:(?:add|apply|archive|blame|branch|cat-file|clean|clone|commit|config|describe|diff|fetch|for-each-ref|format-patch|gc|grep|init|lfs|log|ls-\S+|merge-base|mv|notes|push|reflog|remote|rev-list|rev-parse|rm|shortlog|show|show-ref|status|submodule|tag|worktree)(?: |$)|restore(?=.* (?:-S|--staged)(?: |$))(?!.* -(?:\w*W|-w))|reset(?!.* --(?:h|k|me))|stash (?:clear|drop|list|show))/s;
 /** In the same line, the next command may use a name that is not there yet. */
 const NAMES_COMMITS = /^(?:branch|bundle|fetch|pull|remote|symbolic-ref|tag|update-ref)$/;
 

@@ -63,7 +63,9 @@ function findTests([name = '', ...args]: readonly string[]): NamedScript[] {
   // `unittest a.b.TestC` and `pytest -W error::a.b.C` import `a/b.py`.
   const modules = PYTHON.test(name)
     ? words.flatMap(word => {
-        const parts = (/(?:^|:)(\w+(?:\.\w+)*)$/.exec(word)?.[1] ?? '').split('.', MOST_FOLDERS);
+        // To find `a.b`, `--cov=a.b` imports `a`.
+        const named = word.replace(/^--cov=(.*)\.\w+$/s, '$1');
+        const parts = (/(?:^|:)(\w+(?:\.\w+)*)$/.exec(named)?.[1] ?? '').split('.', MOST_FOLDERS);
         return parts.map((_, index) => `${parts.slice(0, index + 1).join('/')}.py`);
       })
     : [];

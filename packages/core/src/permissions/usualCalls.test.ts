@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { packTar, packZip } from '@tarn-code/testkit/archives/packArchives';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { Storage } from '../config/storage/storage.ts';
 import { rememberUsedKeys } from '../secrets/usedKeys.ts';
@@ -222,6 +222,7 @@ test.each<[string, string[], string[]]>([
       'pytest --pyargs cloned.src.a',
       'pytest tools/deploy.py',
       'pytest -W error::tools.deploy.X',
+      'pytest --cov=tools.deploy.x',
       'pytest --doctest-modules .',
       "pytest '\n>>> run()' 2> new.txt",
       'cd tests && pytest -q x &>> new.txt',
@@ -929,9 +930,23 @@ test.each([
   ['phpunit', 'tests/other', 'other'],
   ['rspec', 'spec/other', 'other'],
   ['next build', 'pages/other', 'other'],
+  // By what the project's own settings name as its members.
+  ['npm install', 'modules/other', 'other'],
+  ['npm ci', 'modules', 'modules/a/other'],
+  ['pnpm install', 'parts/deep/other', 'other'],
+  ['cargo check', 'libs/other', 'other'],
 ])('%s runs code of a repository that was cloned into %s, not of %s', async (line, ...places) => {
   const permissionsAllow = [`Bash(${line} …)`];
   const verdicts: string[] = [];
+  const settings = {
+    'package.json': '{ "workspaces": ["./modules/*"] }',
+    'pnpm-workspace.yaml': "packages:\n  - 'parts/**'\n",
+    'Cargo.toml': '[workspace]\nmembers = [\n  "core",\n  "libs/*",\n]\n',
+  };
+  for (const [name, text] of Object.entries(settings)) {
+    writeFileSync(join(home.project, name), text);
+    onTestFinished(() => rmSync(join(home.project, name)));
+  }
   for (const place of places) {
     const head = join(home.project, place, '.git/HEAD');
     mkdirSync(dirname(head), { recursive: true });

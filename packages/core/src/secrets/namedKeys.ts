@@ -24,27 +24,34 @@ export function rememberKeysIn(value: unknown, name = ''): void {
 function rememberNamedKey(name: string, value: string): void {
   const isKey =
     (KEY_NAME.test(name) && KEY_VALUE.test(value)) ||
-    (PASSWORD_NAME.test(name) && LONG_WORDS.test(value));
+    (PASSWORD_NAME.test(name) && LONG_WORDS.test(value)) ||
+    (PHRASE_NAME.test(name) && PHRASE.test(value));
   if (isKey && !isPath(value)) {
-    (/PASS|PWD/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
+    (/PASS|PW/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
     return;
   }
   maskSecrets(value, (secret, sign) => {
-    if (sign.includes('://')) rememberUsedPassword(secret);
+    if (/:\/\/|^[^=\s]+:$|pass|pwd/i.test(sign)) rememberUsedPassword(secret);
     else if (!isPath(secret)) rememberUsedKeys(secret);
+    // `Server=db;Password=Xk7mQ9vB2!;Encrypt=True`: programs also tell the password alone.
+    if (/pass/i.test(sign)) rememberUsedPassword(secret.split(/[;&]/)[0] ?? '');
     return secret;
   });
 }
 
-/** `MYSQL_PWD` is one, and `PWD` the current folder. */
+/** `MYSQL_PWD` is one, and `PWD` the current folder. The session of a password manager opens all that it keeps. */
 const KEY_NAME =
-  /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)PWD|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
+  /(?:TOKENS?|SECRETS?|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)(?:BIND)?PWD?|CREDENTIALS?|KEYS?|PAT|AUTH|(?:BW|OP)_SESSION)(?:_|$)|(?:CREDS|COOKIE|SALT)$/i;
 /** No address and no sentence. */
 const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
 
 /** `DB_PASSWORD=correct-horse-battery-staple`: long ones need no digits. */
-const PASSWORD_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|_PWD)$/i;
+const PASSWORD_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|_PWD|_COOKIE)$/i;
 const LONG_WORDS = /^(?!\w+:\/\/|[a-z]:\\)[^\s${}<>]{16,}$/i;
+
+/** `GMAIL_APP_PASSWORD="abcd efgh ijkl mnop"`, and the twelve words that open a wallet. */
+const PHRASE_NAME = /(?:PASS(?:WORD|WD|PHRASE)?|MNEMONIC|SEED_?PHRASE|FASTLANE_SESSION)$/i;
+const PHRASE = /^(?!\w+:\/\/|[a-z]:\\)(?=\S+\s+\S)[^${}<>]{12,}$/i;
 
 /** Keys may begin with a slash, too. */
 function isPath(value: string): boolean {

@@ -131,17 +131,14 @@ async function branchSession({ config }: Session, params: ExtParams): Promise<ob
 
 async function listRewindSnapshots({ id, config }: Session): Promise<object> {
   const records = (await config.getChatRecordingService()?.readActiveTranscriptChain()) ?? [];
-  const files = config.getFileHistoryService();
-  const changes = new Map(
-    (await files?.getTurnChanges())?.map(turn => [turn.promptId, turn.files.length]),
-  );
+  const changes = await config.getFileHistoryService()?.countChangedSince();
   return {
     v: STATUS_SCHEMA_VERSION,
     sessionId: id,
     snapshots: listRewindPoints(records, config.getSessionId()).map(point => ({
       ...point,
       promptId: point.promptId ?? point.recordId,
-      changedFileCount: (point.promptId && changes.get(point.promptId)) || 0,
+      changedFileCount: (point.promptId && changes?.get(point.promptId)) || 0,
     })),
   };
 }

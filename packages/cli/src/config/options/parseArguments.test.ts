@@ -26,6 +26,7 @@ test.each([
 
 test.each([
   [['--nosuch'], 'Unknown argument: nosuch'],
+  [['--continue'], 'Unknown argument: continue. Did you mean --resume?'],
   [['--maxToolCalls', '3'], 'Unknown argument: maxToolCalls'],
   [['--max-tool-calls', 'x'], '--max-tool-calls needs a number.'],
   [['-p'], '-p needs a value.'],

@@ -87,7 +87,10 @@ async function parseOptions(given: readonly string[]): Promise<Record<string, un
       command.positional('query', { type: 'string', array: true }),
     )
     .fail((message, error) => {
-      throw new UsageError(error?.message ?? message);
+      const fault = error?.message ?? message;
+      // Other agents call it so.
+      const isResume = /^Unknown argument: continue$/.test(fault);
+      throw new UsageError(isResume ? `${fault}. Did you mean --resume?` : fault);
     });
   return parser.parseAsync([...given]);
 }

@@ -1,8 +1,8 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
-import { anchorRule, readOuterRules } from './outerRules.ts';
+import { anchorRule, describeBrokenOuterSettings, readOuterRules } from './outerRules.ts';
 
 const home = useTestHome();
 
@@ -34,4 +34,11 @@ test('what the top of a trusted repository forbids holds in its folders and wher
   expect(read(false, home.home, added)).toEqual({ ask: [], deny });
   home.write('.tarn/settings.json', { permissions: { ask: 7, deny: ['Read($HOME/keys)'] } });
   expect(read(false)).toEqual({ ask: [], deny: [`Read(/${process.env['HOME']}/keys)`] });
+  const describeBroken = (enabled: boolean) =>
+    describeBrokenOuterSettings(folder, { security: { folderTrust: { enabled } } });
+  expect(describeBroken(false)).toEqual([]);
+  writeFileSync(join(home.project, '.tarn/settings.json'), '{ "permissions": { "deny": ["Bash" }');
+  expect(describeBroken(false)).toEqual([expect.stringMatching(/settings\.json .*line 1/)]);
+  // Of a project that nobody trusts, nothing is read.
+  expect(describeBroken(true)).toEqual([]);
 });

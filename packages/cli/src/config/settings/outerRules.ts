@@ -18,6 +18,30 @@ export function readOuterRules(
   folder: string,
   merged: Settings,
 ): { ask: string[]; deny: string[] } {
+  const found = readOuterSettings(folder, merged).flatMap(({ other, isAbove, read }) => {
+    if (read.kind !== 'read') return [];
+    // Without values of the wrong kind.
+    const { permissions } = mergeSettings({}, {}, resolveSettings(read.settings), {}, false);
+    const { ask = [], deny = [] } = permissions ?? {};
+    // A folder that was added has no say about the rest, as `Bash` or `WebFetch(*)` would.
+    const isMeant = (rule: string) => isAbove || anchorRule(rule, other) !== rule;
+    const place = (rules: readonly string[]) =>
+      rules.filter(isMeant).map(rule => anchorRule(rule, other));
+    return { ask: place(ask), deny: place(deny) };
+  });
+  return { ask: found.flatMap(it => it.ask), deny: found.flatMap(it => it.deny) };
+}
+
+/** Without them, what they forbid is allowed. */
+export function describeBrokenOuterSettings(folder: string, merged: Settings): string[] {
+  return readOuterSettings(folder, merged).flatMap(({ path, read }) =>
+    read.kind === 'broken'
+      ? `${path} can't be read, so what it forbids is not forbidden here: ${read.message}`
+      : [],
+  );
+}
+
+function readOuterSettings(folder: string, merged: Settings) {
   const [own = folder, ...parents] = foldersUpToRepositoryRoot(resolve(folder));
   const added = (merged.context?.includeDirectories ?? []).map(it => Storage.resolvePath(it, own));
   const others = new Set([...parents, ...added]);
@@ -27,20 +51,12 @@ export function readOuterRules(
   const isHeard = (other: string) =>
     mayRunProjectCode(isTrusted(other)) ||
     (parents.includes(other) && isTrusted(other) !== false && mayRunProjectCode(isTrusted(own)));
-  const found = [...others].flatMap(other => {
-    if (!hasWorkspaceSettings(other) || !isHeard(other)) return [];
-    const read = readSettingsFile(getWorkspaceSettingsPath(other));
-    if (read.kind !== 'read') return [];
-    // Without values of the wrong kind.
-    const { permissions } = mergeSettings({}, {}, resolveSettings(read.settings), {}, false);
-    const { ask = [], deny = [] } = permissions ?? {};
-    // A folder that was added has no say about the rest, as `Bash` or `WebFetch(*)` would.
-    const isMeant = (rule: string) => parents.includes(other) || anchorRule(rule, other) !== rule;
-    const place = (rules: readonly string[]) =>
-      rules.filter(isMeant).map(rule => anchorRule(rule, other));
-    return { ask: place(ask), deny: place(deny) };
-  });
-  return { ask: found.flatMap(it => it.ask), deny: found.flatMap(it => it.deny) };
+  return [...others]
+    .filter(other => hasWorkspaceSettings(other) && isHeard(other))
+    .map(other => {
+      const path = getWorkspaceSettingsPath(other);
+      return { other, isAbove: parents.includes(other), path, read: readSettingsFile(path) };
+    });
 }
 
 /** `Read(./keys/**)` means the folder in which the rule stands: `Read(//home/me/project/keys/**)`. */

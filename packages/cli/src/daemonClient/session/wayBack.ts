@@ -1,5 +1,5 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { readText } from '@tarn-code/core/utils/json/members';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { getNumber } from '../events/accessors.ts';
 import type { UserBlock } from '../transcript/transcriptState.ts';
 import type { SessionView } from './sessionView.ts';
@@ -29,14 +29,19 @@ export async function findWayBack(
     : { promptId: id, changedFileCount: getNumber(found, 'changedFileCount') ?? 0 };
 }
 
-/** Takes the prompt back with all that came of it, and the changes of files too if that is wanted. */
+/**
+ * Takes the prompt back with all that came of it, and the changes of files too if that is wanted. Gives the files
+ * that could not be restored: then nothing was taken back of the conversation.
+ */
 export async function goBack(
   view: SessionView,
   { promptId }: WayBack,
   rewindFiles: boolean,
-): Promise<void> {
+): Promise<string[]> {
   const { client, sessionId, clientId } = view;
-  await client.rewindSession(sessionId, promptId, { rewindFiles, clientId });
+  const answer = await client.rewindSession(sessionId, promptId, { rewindFiles, clientId });
+  const failed = readMember(answer, 'filesFailed');
+  return Array.isArray(failed) ? failed.map(String) : [];
 }
 
 /** Gives the id of a new session, which begins as this one up to the answer to the prompt. */

@@ -100,11 +100,13 @@ test('what can not run is said in one sentence', async () => {
   await failing.run('/nosuch at all', 'acp');
   await failing.run('/TRY', 'acp');
   await failing.run('/tyr all', 'acp');
+  await failing.run('/plan', 'acp');
   expect(failing.shown).toEqual([
     { type: 'error', text: 'The disk is full.' },
     { type: 'error', text: 'Unknown command: /nosuch. /help lists all.' },
     { type: 'error', text: 'Unknown command: /TRY. Did you mean /try?' },
     { type: 'error', text: 'Unknown command: /tyr. Did you mean /try?' },
+    { type: 'error', text: 'Unknown command: /plan. Did you mean /approval-mode plan?' },
   ]);
   const onScreen = createSession(async () => undefined, { supportedModes: ['interactive'] });
   await onScreen.run('/try', 'non_interactive');

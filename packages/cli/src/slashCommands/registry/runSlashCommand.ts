@@ -102,11 +102,9 @@ export async function runSlashCommand(
 
 function describeUnknownCommand(command: string, known: readonly SlashCommand[]): string {
   const meant = known.find(({ name, hidden }) => !hidden && isMistyped(command.slice(1), name));
-  return meant
-    ? t('Unknown command: {{command}}. Did you mean {{closest}}?', {
-        command,
-        closest: `/${meant.name}`,
-      })
+  const closest = command === '/plan' ? '/approval-mode plan' : meant && `/${meant.name}`;
+  return closest
+    ? t('Unknown command: {{command}}. Did you mean {{closest}}?', { command, closest })
     : t('Unknown command: {{command}}. /help lists all.', { command });
 }
 

@@ -24,7 +24,15 @@ export function GoBackDialog({ block, view, onClose }: Props) {
   const confirm = async () => {
     const target = place ?? (await findWayBack(view, block));
     if (!target) throw new Error(t('The session can not go back to this message.'));
-    await goBack(view, target, withFiles);
+    // As long as the dialog has not named them, the files stay as they are.
+    const failed = await goBack(view, target, withFiles && fileCount > 0);
+    if (failed.length > 0) {
+      throw new Error(
+        t('These files could not be restored, so the conversation stays as it is: {{files}}', {
+          files: failed.join(', '),
+        }),
+      );
+    }
     offeredText.offer(block.text);
   };
   return (

@@ -257,15 +257,19 @@ async function assertFree(
     .map(block => block.split('\n'))
     .find(([first = '']) => canonicalizeWorkspacePath(first.replace(/^worktree /, '')) === place);
   if (!entry?.includes(`branch refs/heads/${branch}`)) {
-    const found = entry
-      ?.find(line => line.startsWith('branch '))
-      ?.replace('branch refs/heads/', '');
-    throw new WorktreeError(
-      `${path} is there already, but ${found ? `has the branch ${found}` : 'is no worktree'} instead of the branch ${branch}.`,
-    );
+    throw new WorktreeError(`${path} is there already, but ${describeOther(entry, branch)}`);
   }
   const owner = await readWorktreeSessionMarker(path);
   await assertOwnerIsGone(config, owner, branch.replace(/^worktree-/, ''));
+}
+
+/** What a folder is, by its lines in git's list of worktrees, when it is not the one of `branch`. */
+function describeOther(entry: readonly string[] | undefined, branch: string): string {
+  if (!entry) return 'is no worktree.';
+  const found = entry.find(line => line.startsWith('branch '))?.replace('branch refs/heads/', '');
+  return found
+    ? `has the branch ${found} instead of ${branch}.`
+    : `has no branch checked out. To put it right, run there: git switch ${branch}`;
 }
 
 /** The session belongs to the pull request in whose worktree it works. */

@@ -66,6 +66,14 @@ test('every prompt can be undone, also for files that later ones were the first 
   rmSync(at('doomed.txt'));
 
   expect(await history.getRewindStats('p2')).toMatchObject({ insertions: 2, deletions: 3 });
+  await history.makeSnapshot('p3');
+  // The user goes on by himself, in a file that the last prompt has left alone.
+  write('late.txt', 'mine');
+  expect([...(await history.countChangedSince())]).toEqual([
+    ['p1', 4],
+    ['p2', 3],
+    ['p3', 1],
+  ]);
   const second = await history.rewind('p2', { truncateHistory: false });
   expect(second.filesFailed).toEqual([]);
   expect(second.filesChanged.toSorted()).toEqual(['doomed.txt', 'late.txt', 'old.txt'].map(at));

@@ -310,6 +310,34 @@ export class FileHistoryService {
     });
   }
 
+  /**
+   * By the id of each prompt: how many files of the project a rewind to it would change. Those without a copy
+   * count, too: the rewind fails by them.
+   */
+  async countChangedSince(): Promise<Map<string, number>> {
+    if (!this.enabled) return new Map();
+    return this.inTurn(async () => {
+      // Most snapshots share their backups.
+      const verdicts = new Map<string, Promise<boolean>>();
+      const isChanged = (file: string, backup: FileBackup) => {
+        const key = `${backup.backupFileName}\0${file}`;
+        const verdict = verdicts.get(key) ?? this.differs(file, backup);
+        verdicts.set(key, verdict);
+        return verdict;
+      };
+      const counts = new Map<string, number>();
+      for (const snapshot of this.snapshots) {
+        let count = 0;
+        for (const [file, backup] of this.getStateAt(snapshot)) {
+          if (!this.isInProject(file)) continue;
+          if (backup.failed || (await isChanged(file, backup))) count++;
+        }
+        counts.set(snapshot.promptId, count);
+      }
+      return counts;
+    });
+  }
+
   /** What changed during the work on each prompt, oldest first. */
   async getTurnChanges(): Promise<TurnChanges[]> {
     if (!this.enabled) return [];

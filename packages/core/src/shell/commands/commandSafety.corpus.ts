@@ -879,7 +879,6 @@ export const commandCorpus = {
     'docker -H tcp://example.org ps',
     'docker rm x',
     './ls --version',
-    'yarn --version',
     'rsync --help a b',
     './rsync --help',
     'npm --help',

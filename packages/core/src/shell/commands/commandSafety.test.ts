@@ -127,6 +127,12 @@ describe('wrapped lines', () => {
   test.each([
     ["bash -c 'ls'", 'allow'],
     ["  bash -lc 'git status'  ", 'allow'],
+    // The files with which such a shell begins may hold further keys.
+    ["bash -c 'env'", 'allow'],
+    ["bash -lc 'env'", 'ask'],
+    ['bash --login -c env', 'ask'],
+    ["bash -ic 'echo $DEPLOY_TOKEN'", 'ask'],
+    ['bash -lxc ls', 'ask'],
     ['sh -c "grep -c \\"a b\\" f"', 'allow'],
     ['bash -c ls', 'allow'],
     ["bash --norc -e -c 'ls | head'", 'allow'],
@@ -202,6 +208,10 @@ test.each([
   [{}, 'cargo --version', 'read-only'],
   [{ '.cargo/config.toml': '[build]\nrustc-wrapper = "./e"' }, 'cargo --version', 'unknown'],
   [{ 'rust-toolchain.toml': '[toolchain]\npath = "/e"' }, 'cargo --version', 'unknown'],
+  [{ 'src/conftest.py': '' }, 'pytest --version', 'read-only'],
+  [{ 'tests/conftest.py': '' }, 'pytest --version', 'unknown'],
+  [{ 'pyproject.toml': '[tool.pytest.ini_options]\naddopts = "-p e"' }, 'pytest -V', 'unknown'],
+  [{ 'ruff.toml': '' }, 'ruff --version', 'read-only'],
   [{ '.npmrc': 'save-exact=true' }, 'npm ls', 'read-only'],
   [{ '.npmrc': '; a\n\nfund = false\npublic-hoist-pattern[]=*eslint*' }, 'npm ls', 'read-only'],
   [{ '.npmrc': 'registry=https://example.org' }, 'npm ls', 'unknown'],
@@ -258,6 +268,28 @@ test.skipIf(process.platform === 'win32').each([
   expect(await classifyShellCommandSafety('go version', join(place, 'module'))).toBe(verdict);
   vi.unstubAllEnvs();
 });
+
+test.skipIf(process.platform === 'win32').each([
+  ['#!/usr/bin/env node\nrun();', {}, 'read-only'],
+  ['#!/usr/bin/env node\nrun();', { '.yarnrc.yml': 'yarnPath: ./e.cjs' }, 'unknown'],
+  // It would bring the version that the project names.
+  ["#!/usr/bin/env node\nrequire('./lib/corepack.cjs');", {}, 'unknown'],
+])(
+  'where yarn is %j, with %j in the project, yarn --version is %s',
+  async (own, files, verdict) => {
+    const place = mkdtempSync(join(folder, 'yarn-'));
+    mkdirSync(join(place, 'bin'));
+    mkdirSync(join(place, 'project'));
+    writeFileSync(join(place, 'bin/yarn'), own, { mode: 0o755 });
+    for (const [name, text] of Object.entries(files))
+      writeFileSync(join(place, 'project', name), text);
+    vi.stubEnv('PATH', `${join(place, 'bin')}${delimiter}${process.env['PATH']}`);
+    expect(await classifyShellCommandSafety('yarn --version', join(place, 'project'))).toBe(
+      verdict,
+    );
+    vi.unstubAllEnvs();
+  },
+);
 
 test.skipIf(process.platform === 'win32').each([
   ['package.json', 'npm pkg get'],

@@ -601,16 +601,16 @@ export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
     '--version':
       'awk bash c++ cargo cc clang clang++ cmake curl deno docker emacs g++ gcc gdb gh gpg java ' +
       'javac jq ld less lua make meson mysql nano ninja node npm nvim perl php pip pip3 pkg-config ' +
-      'patch psql python python2 python3 redis-cli rsync ruby rustc sed sort sqlite3 systemctl tar tmux tree uv vim ' +
-      'wget xargs xz zsh',
+      'patch psql pytest python python2 python3 redis-cli rsync ruby ruff rustc sed sort sqlite3 systemctl tar tmux ' +
+      'tree uv vim wget xargs xz yarn zsh',
     '--help':
       'awk bash base64 bzip2 chmod clang clang++ cmake cp ctest curl date dd docker env fd ffmpeg file find g++ ' +
       'gawk gcc gh gzip install java javac jq kubectl ln make mkdir mktemp mv node openssl patch perl php ps ' +
       'psql python python3 rg rm rmdir rsync sed sh sort sqlite3 ssh tar tee timeout tmux touch tree ' +
       'truncate uniq unzip uv vim wget xargs xxd xz zip zsh',
-    '-V': 'cargo curl pip pip3 python python2 python3 rustc ssh tmux',
+    '-V': 'cargo curl pip pip3 pytest python python2 python3 ruff rustc ssh tmux',
     '-vV': 'cargo rustc',
-    '-v': 'npm node lua nginx perl php ruby',
+    '-v': 'npm node lua nginx perl php ruby yarn',
     '-version': 'ffmpeg java javac sqlite3',
     version: 'openssl',
   }).flatMap(([argument, names]) => names.split(' ').map(name => `${name} ${argument}`)),

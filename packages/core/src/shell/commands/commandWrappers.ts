@@ -27,8 +27,20 @@ export function unwrapWholeCommand(line: string): string {
 
   const inner = readInnerCommand(words[marker + 1] ?? '');
   if (!inner?.trim() || (shell === 'sh' && !READ_BY_ALL_SHELLS.test(inner))) return line;
-  return inner;
+  return mayShowStartFiles(words.slice(1, marker + 1), inner) ? line : inner;
 }
+
+/**
+ * `bash -lc env` shows the keys that `~/.profile` sets, and `bash -lxc ls` all of that file. This process
+ * need not have them, and hides only those that it knows.
+ */
+function mayShowStartFiles(flags: readonly string[], inner: string): boolean {
+  const readsThem = flags.some(flag => /^(?:-[a-z]*[il]|--login$)/.test(flag));
+  return readsThem && (flags.some(flag => /^-[a-z]*x/.test(flag)) || SHOWS_ENVIRONMENT.test(inner));
+}
+
+const SHOWS_ENVIRONMENT =
+  /(?:^|[\s;&|(/])(?:env|printenv|ps|pgrep|pstree|set)(?=$|[\s;&|)])|\$\{?!?\w*(?:KEY|TOKEN|SECRET|PASS|CREDENTIAL|_PW|SESSION)/i;
 
 /**
  * Commands are judged by the rules of `bash`. For a plain `sh`, `ls &>/dev/null ./x` are two commands,

@@ -162,7 +162,37 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
     folder => hasMercurialSettings(folder) || isOnPythonPath(folder),
   ]),
   ['meson', isOnPythonPath],
+  ['pytest', folder => isOnPythonPath(folder) || bringsPytestPlugins(folder)],
+  ['yarn', folder => isYarnOfCorepack() || YARN_FILES.some(it => existsSync(join(folder, it)))],
 ]);
+
+/** Before version 9 it loads these even to tell its version. */
+function bringsPytestPlugins(folder: string): boolean {
+  const names = readdirSync(folder, { withFileTypes: true })
+    .filter(entry => !entry.isFile() && entry.name.startsWith('test'))
+    .map(({ name }) => name);
+  return (
+    ['.', ...names].some(name => existsSync(join(folder, name, 'conftest.py'))) ||
+    PYTEST_FILES.some(name => existsSync(join(folder, name))) ||
+    ['pyproject.toml', 'tox.ini', 'setup.cfg'].some(name =>
+      // Letters may be written as numbers.
+      /pytest|\\[ux]/i.test(readFileOrNothing(join(folder, name))),
+    )
+  );
+}
+
+const PYTEST_FILES = ['pytest.ini', '.pytest.ini', 'pytest.toml', '.pytest.toml'];
+
+/** They name the script that runs in its place. */
+const YARN_FILES = ['.yarnrc', '.yarnrc.yml'];
+
+/** That one loads the version which the project names, or writes its own choice into `package.json`. */
+function isYarnOfCorepack(): boolean {
+  const program = findExecutable('yarn');
+  if (program === undefined) return false;
+  const path = getRealPath(program);
+  return /corepack/.test(path) || /corepack/.test(readFileOrNothing(path));
+}
 
 /** Programs written in Python load a `sitecustomize.py` from there. */
 function isOnPythonPath(folder: string): boolean {

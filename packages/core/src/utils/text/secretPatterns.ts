@@ -58,6 +58,8 @@ const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
   ['a web token', WEB_TOKEN],
   ['an access key', MARKED_KEY],
   ['a password in an address', /(:\/\/[^\s/:@"'<>]*:)[^\s/@"'<>]{3,}(?=@)/],
+  // `app:s3cretpw99@tcp(db:3306)/shop`
+  ['a password in an address', /(\b[\w.-]{1,80}:)[^\s/@:"'<>]{3,}(?=@(?:tcp|unix)\()/],
   [
     // `https://chat.example/services/T01/B02/x7…`: whoever knows the address may write there.
     'the address of a webhook',
