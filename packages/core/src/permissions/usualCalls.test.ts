@@ -946,9 +946,23 @@ test.each([
   ['phpunit', 'tests/other', 'other'],
   ['rspec', 'spec/other', 'other'],
   ['next build', 'pages/other', 'other'],
+  // By what the project's own settings name as its members.
+  ['npm install', 'modules/other', 'other'],
+  ['npm ci', 'modules', 'modules/a/other'],
+  ['pnpm install', 'parts/deep/other', 'other'],
+  ['cargo check', 'libs/other', 'other'],
 ])('%s runs code of a repository that was cloned into %s, not of %s', async (line, ...places) => {
   const permissionsAllow = [`Bash(${line} …)`];
   const verdicts: string[] = [];
+  const settings = {
+    'package.json': '{ "workspaces": ["./modules/*"] }',
+    'pnpm-workspace.yaml': "packages:\n  - 'parts/**'\n",
+    'Cargo.toml': '[workspace]\nmembers = [\n  "core",\n  "libs/*",\n]\n',
+  };
+  for (const [name, text] of Object.entries(settings)) {
+    writeFileSync(join(home.project, name), text);
+    onTestFinished(() => rmSync(join(home.project, name)));
+  }
   for (const place of places) {
     const head = join(home.project, place, '.git/HEAD');
     mkdirSync(dirname(head), { recursive: true });

@@ -15,6 +15,12 @@ test.each<[unknown, string]>([
   [{ DB_PASSWORD: 'correcthorse42' }, 'correcthorse42'],
   [{ MYSQL_PWD: 'korrekt7pferd' }, 'korrekt7pferd'],
   [{ SMTP_PASSWORD: 'correct-horse-battery-staple' }, 'correct-horse-battery-staple'],
+  [{ BORG_PASSPHRASE: 'richtig pferd batterie klammer' }, 'richtig pferd batterie klammer'],
+  [{ MNEMONIC: 'legal winner thank year wave' }, 'legal winner thank year wave'],
+  [{ BW_SESSION: 'u+9Zk3PqX7vYt2Rm5Ws8Nf1==' }, 'u+9Zk3PqX7vYt2Rm5Ws8Nf1=='],
+  [{ OP_SESSION_me: 'Jx3Ua9Zk3PqX7vYt2Rm5Ws8' }, 'Jx3Ua9Zk3PqX7vYt2Rm5Ws8'],
+  [{ API_KEYS: 'first9Zk3PqX7vYt2,second' }, 'first9Zk3PqX7vYt2,second'],
+  [{ DB_DSN: 'app:g0pher-9pw@tcp(db:3306)/shop' }, 'g0pher-9pw'],
   [{ GMAIL_APP_PASSWORD: 'abcd efgh ijkl mnop' }, 'abcd efgh ijkl mnop'],
   [{ LDAP_BINDPW: 'Xk7-mQ9vB2zR4t' }, 'Xk7-mQ9vB2zR4t'],
   [{ BW_SESSION: 'Zk3mP9xQ2vL7tR5w+N8yB1c==' }, 'Zk3mP9xQ2vL7tR5w+N8yB1c=='],
@@ -52,6 +58,8 @@ test('what is no key stays readable', () => {
     LOGIN: 'anna-maria.huber-2',
     ACTION: 'docker/setup-buildx-action2b@v3',
     IMAGE: 'library/postgres-with-extensions17@sha256:0123456789abcdef',
+    DESKTOP_SESSION: 'plasma wayland',
+    TERM_SESSION_ID: 'w0t0p0:0123456789-abcdef',
     clientSecret: '${CLIENT_SECRET_OF_SHOP}',
   };
   rememberKeysIn(names);

@@ -58,6 +58,8 @@ const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
   ['a web token', WEB_TOKEN],
   ['an access key', MARKED_KEY],
   ['a password in an address', /(:\/\/[^\s/:@"'<>]*:)[^\s/@"'<>]{3,}(?=@)/],
+  // `app:s3cretpw99@tcp(db:3306)/shop`
+  ['a password in an address', /(\b[\w.-]{1,80}:)[^\s/@:"'<>]{3,}(?=@(?:tcp|unix)\()/],
   [
     // `https://7f3a…@errors.example/42`: a name of a user is not mixed like this.
     'a key in an address',
