@@ -187,15 +187,43 @@ describe.concurrent('tarn -p', () => {
       expect(stdout === `${countTo(200_000)}\n`).toBe(true);
     }));
 
-  test.runIf(process.platform === 'linux')('says in one line that the disk is full', () =>
+  test.runIf(process.platform === 'linux').each([
+    ['the disk is full', 'hi', '"$@" > /dev/full'],
+    ['a file has room for a part of the answer', '/help', 'ulimit -f 1; "$@" > half.txt'],
+  ])('says in one line that %s', (_, prompt, line) =>
     withModel([{ text: 'ok' }], async home => {
-      const command = [process.execPath, tarnProgram, '-p', 'hi'];
-      const run = promisify(execFile)('sh', ['-c', '"$@" > /dev/full', 'sh', ...command], {
+      const command = [process.execPath, tarnProgram, '-p', prompt];
+      const run = promisify(execFile)('sh', ['-c', line, 'sh', ...command], {
         cwd: home.project,
         env: home.env,
       });
-      const stderr = expect.stringMatching(/^The output could not be written: ENOSPC[^\n]*\n$/);
+      const stderr = expect.stringMatching(
+        /^The output could not be written: (?:ENOSPC|EFBIG)[^\n]*\n$/,
+      );
       await expect(run).rejects.toMatchObject({ code: 1, stderr });
+    }),
+  );
+
+  test.runIf(process.platform === 'linux')('goes on with nohup when its terminal closes', () =>
+    withModel([{ text: 'ok', hold: 'closed' }], async (home, model) => {
+      // In a terminal, nohup leaves an input that can't be read.
+      const line = 'exec "$@" 0> /dev/null';
+      const run = execFile('sh', ['-c', line, 'sh', process.execPath, tarnProgram, '-p', 'hi'], {
+        cwd: home.project,
+        env: home.env,
+      });
+      let answer = '';
+      run.stdout?.on('data', text => {
+        answer += text;
+      });
+      const closed = once(run, 'close');
+      await model.waitForRequest(1);
+      run.kill('SIGHUP');
+      // The next signal is taken after this one.
+      await wait(500);
+      model.release('closed');
+      expect(await closed).toEqual([0, null]);
+      expect(answer).toBe('ok\n');
     }),
   );
 

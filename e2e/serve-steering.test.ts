@@ -216,6 +216,9 @@ test('a session in a worktree of its own goes on there when the daemon was start
   const here = join(path, 'here');
   const refusal = { status: 409, body: { code: 'worktree_has_work' } };
   expect(await ask(daemon, '/worktree/reset')).toMatchObject(refusal);
+  // Nothing has happened to it.
+  const { status: open } = await daemon.call('GET', `/session/${first.sessionId}/status`);
+  expect(open).toBe(200);
   const anew = await ask(daemon, '/worktree/reset', { discard: true });
   const replacementSessionId = anew.body.sessionId;
   expect(anew).toMatchObject({

@@ -16,6 +16,10 @@ test.each([
     'extraheader = "AUTHORIZATION: basic eC1hY2Nlc3M6dG9r"',
     'extraheader = "AUTHORIZATION: basic [redacted]"',
   ],
+  [
+    'extraheader = AUTHORIZATION: basic Ym90OnMzY3JldHdvcmQ= ; of the runner\n[user]',
+    'extraheader = AUTHORIZATION: basic [redacted] ; of the runner\n[user]',
+  ],
   ['smtpPass = "abcd efgh ijkl mnop"', 'smtpPass = "[redacted]"'],
   ['token = ghp_abcdefghijklmnop # of the hub', 'token = [redacted] # of the hub'],
   ['tokenFile = /home/me/some/long/path-2', undefined],

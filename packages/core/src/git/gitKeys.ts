@@ -14,7 +14,7 @@ export function rememberGitKeysOf(directory: string): void {
 export function hasGitKeys(directory: string): boolean {
   return readSettings(directory).some(
     settings =>
-      findAll(settings, HEADER).length > 0 ||
+      findHeaders(settings).length > 0 ||
       findNamedKeys(settings).length > 0 ||
       findAll(settings, SIGNING_ADDRESS).some(
         ([, user = '', password]) => password || /\d/.test(user),
@@ -72,8 +72,19 @@ export function rememberGitKeys(settings: string): void {
     if (/\d/.test(user)) rememberUsedKeys(user);
     rememberUsedPassword(password);
   }
-  for (const [, value] of findAll(settings, HEADER)) rememberUsedKeys(value);
+  for (const header of findHeaders(settings)) {
+    // `Authorization: basic <key>`, or a few cookies.
+    rememberUsedKeys(...header.replace(/^[\w-]+:/, '').split(/[\s;]+/));
+  }
   for (const value of findNamedKeys(settings)) rememberUsedPassword(value);
+}
+
+function findHeaders(settings: string): string[] {
+  if (!/extraheader/i.test(settings)) return [];
+  return (parseGitConfig(settings) ?? [])
+    .filter(({ name, value }) => name.endsWith('.extraheader') && value !== '')
+    .map(({ value }) => value)
+    .slice(0, MAX_KEYS);
 }
 
 /** Of mail servers and other programs: `sendemail.smtpPass`, `github.token`. */
@@ -111,4 +122,3 @@ export function listOwnFiles(): string[] {
 const INCLUDED =
   /^[^\S\r\n\u2028\u2029]*\[include(?:if)?\b(?:(?!\]).)*\]\s*path\s*=\s*"?([^"\n]+)/gim;
 const SIGNING_ADDRESS = /:\/\/([^\s/:@"]{1,1000})(?::([^\s/@"]{1,1000}))?@/g;
-const HEADER = /^[^\S\r\n\u2028\u2029]*extraheader\s*=(?:.*[\s"])?([^\s"]+)"?[ \t]*$/gim;

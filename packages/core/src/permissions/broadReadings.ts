@@ -38,11 +38,16 @@ function readMeantHost(specifier: string): string | undefined {
 
 function listPathReadings(rule: PermissionRule, specifier: string): PermissionRule[] {
   const { toolName } = rule;
-  const specifiers = [specifier];
-  if (isPlaceOnDisk(specifier)) specifiers.push(`/${specifier}`);
-  if (!/[\\/~]/.test(specifier)) specifiers.push(`**/${specifier}`);
+  const listed = specifier.split(COMMA_OF_LIST).map(it => it.trim());
+  const specifiers = [...new Set([specifier, ...listed])].flatMap(it => {
+    if (it === '') return [];
+    const places = [it];
+    if (isPlaceOnDisk(it)) places.push(`/${it}`);
+    if (!/[\\/~]/.test(it)) places.push(`**/${it}`);
+    return places;
+  });
   const withFolders = specifiers.flatMap(it =>
-    PLAIN_NAME_AT_END.test(it) ? [it, `${it}/**`] : it,
+    NAME_AT_END.test(it) && !FILES_AT_TOP.test(it) ? [it, `${it}/**`] : it,
   );
   const tool = EDIT_TOOLS.has(toolName) ? ToolNames.EDIT : toolName;
   return withFolders
@@ -50,7 +55,14 @@ function listPathReadings(rule: PermissionRule, specifier: string): PermissionRu
     .filter(it => it.specifier !== specifier || it.toolName !== toolName);
 }
 
-const PLAIN_NAME_AT_END = /(?:^|[\\/])[^\\/*?[\]{}()]+$/;
+/** `Read(.env, secrets/**)`, but not the comma of `{a,b}`. */
+const COMMA_OF_LIST = /,(?![^{]*\})/;
+
+/** The name may be that of a folder, also in `*secret*` and `secrets/*`. */
+const NAME_AT_END = /(?:^|[\\/])(?!\*\*$)[^\\/[\]{}()]+$/;
+
+/** `Edit(/*)` means the files at the top: with all folders, it would be the whole project. */
+const FILES_AT_TOP = /^\.?[\\/]{0,2}\*$/;
 
 /** From the root on, `/src/*.ts` is one name only, and as such says too little. */
 function isPlaceOnDisk(specifier: string): boolean {

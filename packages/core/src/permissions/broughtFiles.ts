@@ -24,7 +24,7 @@ export interface BroughtFiles {
   replaced: readonly string[];
   /** All that may come. */
   brought: readonly string[];
-  /** The line makes it out of other texts, so its names can't be known: `sed s/a/b/ <<X | git apply`. */
+  /** The names can't be known: the line makes them, as in `sed s/a/b/ <<X | git apply`, or there are too many. */
   mayBringAny?: boolean;
 }
 
@@ -39,6 +39,8 @@ export async function findBroughtFiles(line: string, cwd: string): Promise<Broug
     const archives = archive === undefined ? listReadFiles(line, cwd) : [archive];
     for (const path of archives.filter(it => !NO_PLAIN_PATH.test(it))) {
       const names = await call.listNames(path, call.cwd).catch(() => undefined);
+      // An archive with very many files can hide one of them behind the limits.
+      mayBringAny ||= names === undefined;
       const relative = (names ?? []).map(name => name.replace(/^\/+/, '')).filter(Boolean);
       const files = relative.map(name => resolvePath(name, folder));
       brought.push(...files);

@@ -3,6 +3,7 @@ import { join, relative } from 'node:path';
 import { listInnerClones } from '../git/innerClones.ts';
 import { readFileStatus } from '../utils/files/fileStatus.ts';
 import { findSearchedPlaces } from './usualCalls.ts';
+import { isMember } from './workspaceMembers.ts';
 
 /**
  * A repository that was cloned into the project, whose code a test runner or a linter would find and run there. The
@@ -15,9 +16,14 @@ export function findRunClone(
 ): string | undefined {
   const searched = findSearchedPlaces(command, folder);
   if (!searched) return undefined;
-  const { places, endsAt, foundIn } = searched;
-  const isSearched = (clone: string) =>
-    foundIn?.test(relative(folder, clone).replaceAll('\\', '/')) ?? true;
+  const { places, endsAt, foundIn, members } = searched;
+  const isSearched = (clone: string) => {
+    if (!foundIn && !members) return true;
+    const path = relative(folder, clone).replaceAll('\\', '/');
+    return (
+      foundIn?.test(path) === true || (members !== undefined && isMember(path, folder, members))
+    );
+  };
   return places
     .flatMap(place => (isFolder(place) ? listInnerClones(place) : []))
     .filter(isSearched)

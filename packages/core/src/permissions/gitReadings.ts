@@ -212,16 +212,17 @@ function askForNames(
   const format = subcommand === 'log' ? ['--format='] : [];
   const options = [...words, ...format, '--name-only', '-z', '--no-renames', '--no-relative'];
   const query = ['-c', 'log.showRoot=true', subcommand, ...options];
-  return listGit(folder, [...query, '--', ...paths]);
+  return listGit(folder, [...query, '--', ...paths], LIMITS);
 }
 
 /** What git prints with `-z`. Nothing when it fails, or takes its time. */
 export async function listGit(
   folder: string,
   query: readonly string[],
+  limits = PATIENT_LIMITS,
 ): Promise<string[] | undefined> {
   try {
-    return (await readAsUser(folder, query, LIMITS)).split('\0').filter(Boolean);
+    return (await readAsUser(folder, query, limits)).split('\0').filter(Boolean);
   } catch {
     return undefined;
   }
@@ -229,3 +230,5 @@ export async function listGit(
 
 /** The user waits for the verdict, and all that git has printed is looked through at once. */
 const LIMITS = { timeoutMs: 1_000, maxOutputBytes: 32 * 1024 * 1024 };
+/** Where nothing else tells it. On a busy machine the simplest call takes more than a second, and a question longer. */
+const PATIENT_LIMITS = { ...LIMITS, timeoutMs: 10_000 };

@@ -97,7 +97,10 @@ function splitWords(words: readonly string[], readsScripts = false): string[] {
       if (/\s/.test(word) && !readsScripts) return word;
       // `-F file=@a.txt,.env`, `-v ./.env:/x`, `file://.env`
       const parts = word.split(/[\s=@:,;<{}"'`()#]+/).map(it => it.replace(/^\/\/(?=[\w.])/, ''));
-      return [word, ...parts];
+      const readBySed = readsScripts
+        ? [...word.matchAll(SED_READ)].map(([, file = '']) => file)
+        : [];
+      return [word, ...parts, ...readBySed];
     })
     .filter(word => /[./]/.test(word));
 }
@@ -116,6 +119,8 @@ const HANDS_ON =
 
 /** Their scripts name files, too: `sed 'r secrets/key'`. */
 const SHOWS_BY_SCRIPT = /^(?:duckdb|g?sed|[gmn]?awk|mariadb|mysql|psql|sqlite3)$/;
+/** `1r.env` */
+const SED_READ = /(?<![A-Za-z])[rR]((?:[\w.-]|\/[\w.])[^\s;}]*)/g;
 const RUNS_CODE = /^(?:(?:ba|da|k|z)?sh|bun|deno|node|perl|php|python[\d.]*|ruby)$/;
 
 /** Their words are texts, files of another computer, or names of which they say no more than whether they exist. */

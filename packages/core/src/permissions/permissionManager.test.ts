@@ -938,7 +938,7 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show --in=secrets/k', 'ask'],
   [{ allow: ['Bash(show *)'], deny: ['Read(./secrets/**)'] }, 'show src/main.ts', 'allow'],
   [{ allow: ['Bash(perl *)'], deny: ['Read(./secrets/**)'] }, 'perl -pe1 secrets/k', 'ask'],
-  [{ allow: ['Bash(zip *)'], deny: ['Read(./secrets/**)'] }, 'zip - secrets/k', 'ask'],
+  [{ allow: ['Bash(zip *)'], deny: ['Read(./secrets/**)'] }, 'zip - secrets/k', 'deny'],
   [
     { allow: ['Bash'], deny: ['Read(./src/**)'] },
     'make src; git tag src; node src/main.ts',
@@ -969,6 +969,11 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'], deny: ['Read(./secrets/**)'] }, 'git commit -F secrets/k', 'ask'],
   ...[
     'xargs -a secrets/k echo',
+    "sed '1rsecrets/k' src/main.ts",
+    'tar -cf a.tar -T <(echo secrets/k)',
+    'gzip -kr .',
+    'zip -r - .',
+    'zip a.zip -@',
     'tar -cf a.tar -T secrets/k',
     'sort --files0-from=secrets/k',
     'gpg -d secrets/k',
@@ -1394,6 +1399,12 @@ test.each<[string, string, PermissionDecision]>([
   ['Read(.env)', 'packages/a/.env', 'deny'],
   ['Read(./.env)', 'packages/a/.env', 'default'],
   ['Read(*.pem)', 'keys/a.pem', 'deny'],
+  ['Read(*secret*)', 'secrets/deep/k', 'deny'],
+  ['Read(secrets/*)', 'secrets/deep/k', 'deny'],
+  ['Read( .env )', '.env', 'deny'],
+  ['Read(.env, secrets/**)', '.env', 'deny'],
+  ['Read(.env, secrets/**)', 'secrets/k', 'deny'],
+  ['Read({.env,secrets/k})', 'src/a.ts', 'default'],
   // By its letter, this is a folder in the project.
   ['Read(PROJECT/secrets/**)', 'secrets/k', 'deny'],
   ['Read(PROJECT/secrets/k)', 'secrets/k', 'deny'],
@@ -1620,6 +1631,8 @@ test.each<[string, string, Record<string, unknown>, PermissionDecision]>([
   ['Skill(deploy:*)', 'skill', { skill: 'deploy' }, 'deny'],
   ['Skill(deploy:*)', 'skill', { skill: 'deployer' }, 'allow'],
   ['Bash( rm *)', 'run_shell_command', { command: 'rm x' }, 'deny'],
+  ['Edit(/*)', 'edit', { file_path: 'src/main.ts' }, 'default'],
+  ['Edit(/*)', 'edit', { file_path: 'package.json' }, 'deny'],
 ])('denied by %s: %s with %j: %s', async (rule, toolName, toolParams, decision) => {
   const allow = ['WebFetch', 'WebSearch', 'mcp__mail', 'Skill', 'Bash'];
   const call = buildPermissionCheckContext(toolName, toolParams, project);

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { packTar, packZip } from '@tarn-code/testkit/archives/packArchives';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { Storage } from '../config/storage/storage.ts';
 import { rememberUsedKeys } from '../secrets/usedKeys.ts';
@@ -26,6 +26,10 @@ beforeAll(() => {
   writeFileSync(join(home.project, 'good.tgz'), packTar(entries('a/b.ts')));
   writeFileSync(join(home.project, 'good.zip'), packZip(entries('a/b.ts')));
   writeFileSync(join(home.project, 'hook.tgz'), packTar(entries('./.git/hooks/pre-commit')));
+  // Its list is longer than what is looked through.
+  const longNames = Array(35_000).fill({ path: `${'a'.repeat(99)}/${'b'.repeat(99)}` });
+  const hidden = [...longNames, { path: '.git/hooks/pre-commit' }];
+  writeFileSync(join(home.project, 'many.tgz'), packTar(hidden));
   writeFileSync(join(home.project, 'hook.zip'), packZip(entries('.git/hooks/pre-commit')));
   writeFileSync(join(home.project, 'tasks.tgz'), packTar(entries('a/.vscode/tasks.json')));
   writeFileSync(join(home.project, 'tests.tgz'), packTar(entries('a/test_new.py')));
@@ -677,6 +681,17 @@ test.each<[string, string[], string[]]>([
   expect(wrong.filter(([, isCovered]) => isCovered).map(([line]) => line)).toEqual([]);
 });
 
+test('an answer for git also holds on a machine that is busy', async () => {
+  const { isAllowed } = await allowAlways('git add -A');
+  const programs = join(home.home, 'slow');
+  mkdirSync(programs);
+  const script = `#!/bin/sh\ncase "$*" in *ls-files*) sleep 1.5;; esac\nPATH=\${PATH#*:}\nexec git "$@"\n`;
+  writeFileSync(join(programs, 'git'), script, { mode: 0o755 });
+  vi.stubEnv('PATH', `${programs}:${process.env['PATH']}`);
+  onTestFinished(() => void vi.stubEnv('PATH', process.env['PATH']?.replace(/^[^:]*:/, '')));
+  expect(await isAllowed('git add src')).toBe(true);
+});
+
 test.each([
   ['vitest run', 'npm test -- tools/deploy.js', true],
   ['jest --ci', 'npm test tools/deploy.js', true],
@@ -789,6 +804,7 @@ test.each<[string[], string[], string[]]>([
     ['tar xzf good.tgz', 'tar xzf tests.tgz', 'cat good.tgz | tar xz'],
     [
       'tar xzf hook.tgz',
+      'tar xzf many.tgz',
       "t'a'r -C out -xzf ./hook.tgz",
       'tar xzf tasks.tgz --strip-components=1',
       'tar xzf link.tgz',
@@ -930,9 +946,23 @@ test.each([
   ['phpunit', 'tests/other', 'other'],
   ['rspec', 'spec/other', 'other'],
   ['next build', 'pages/other', 'other'],
+  // By what the project's own settings name as its members.
+  ['npm install', 'modules/other', 'other'],
+  ['npm ci', 'modules', 'modules/a/other'],
+  ['pnpm install', 'parts/deep/other', 'other'],
+  ['cargo check', 'libs/other', 'other'],
 ])('%s runs code of a repository that was cloned into %s, not of %s', async (line, ...places) => {
   const permissionsAllow = [`Bash(${line} …)`];
   const verdicts: string[] = [];
+  const settings = {
+    'package.json': '{ "workspaces": ["./modules/*"] }',
+    'pnpm-workspace.yaml': "packages:\n  - 'parts/**'\n",
+    'Cargo.toml': '[workspace]\nmembers = [\n  "core",\n  "libs/*",\n]\n',
+  };
+  for (const [name, text] of Object.entries(settings)) {
+    writeFileSync(join(home.project, name), text);
+    onTestFinished(() => rmSync(join(home.project, name)));
+  }
   for (const place of places) {
     const head = join(home.project, place, '.git/HEAD');
     mkdirSync(dirname(head), { recursive: true });

@@ -67,7 +67,7 @@ export function isPlainRule(rule: string): boolean {
   return /^(?:mkdir|rmdir|touch) \*$/.test(rule);
 }
 
-export interface SearchedPlaces extends Pick<UsualCalls, 'endsAt' | 'foundIn'> {
+export interface SearchedPlaces extends Pick<UsualCalls, 'endsAt' | 'foundIn' | 'members'> {
   places: readonly string[];
 }
 
@@ -84,6 +84,7 @@ export function findSearchedPlaces(command: string, directory: string): Searched
     places: areKnown ? named.map(it => resolvePath(it, directory)) : [directory],
     ...(usual.endsAt && { endsAt: usual.endsAt }),
     ...(usual.foundIn && { foundIn: usual.foundIn }),
+    ...(usual.members && { members: usual.members }),
   };
 }
 

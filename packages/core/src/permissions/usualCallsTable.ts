@@ -10,6 +10,7 @@
  */
 
 import { GIT_SUBCOMMANDS, type ReadingCommand } from '../shell/commands/commandSafetyTables.ts';
+import type { MemberFile } from './workspaceMembers.ts';
 
 /** `short` and `long` are written as for commands that only read. */
 export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'allowsNumber'> {
@@ -38,6 +39,8 @@ export interface UsualCalls extends Pick<ReadingCommand, 'short' | 'long' | 'all
   runsFound?: 'all' | 'named';
   /** It looks for code only there, and not in all folders. Paths begin at the folder in which it runs. */
   foundIn?: RegExp;
+  /** It also runs code of the members that these settings name, as `packages/*`. */
+  members?: readonly MemberFile[];
   /** With such a file in it, a folder is a project of its own, which it leaves out. */
   endsAt?: string;
   /** Behind `--` stand the words of another program. Without this they may hold no option. */
@@ -185,6 +188,7 @@ const CARGO: UsualCalls = {
   // Settings usually name the members as `crates/*`, and their build scripts run with the build.
   runsFound: 'all',
   foundIn: /^(?:\.cargo|benches|crates|examples|packages|src|tests)(?:\/|$)/,
+  members: ['Cargo.toml'],
   short: CARGO_SHORT,
   long: CARGO_LONG,
 };
@@ -248,6 +252,9 @@ const COMPILER: UsualCalls = {
 
 /** A package brings code of its own, which runs as soon as it is installed. So each needs an answer. */
 const NPM_INSTALL: UsualCalls = {
+  // The scripts `prepare` and `postinstall` of each member run as well.
+  runsFound: 'all',
+  members: ['package.json', 'pnpm-workspace.yaml'],
   short: 'BDEOPS',
   long:
     'dev exact frozen-lockfile ignore-scripts include= legacy-peer-deps no-audit no-fund ' +

@@ -1,8 +1,10 @@
 // The one place that ends the process. A listener for a signal switches off the ending that Node.js
 // does by itself, so one anywhere else can leave a program that the user can't stop.
-import { constants } from 'node:os';
+import { fstatSync, readSync, statSync } from 'node:fs';
+import { constants, devNull } from 'node:os';
 import { isatty } from 'node:tty';
 import { createDebugLogger, flushDebugLog } from '../log/debugLogger.ts';
+import { hasErrorCode } from '../utils/errors/errors.ts';
 
 export type EndingSignal = 'SIGINT' | 'SIGTERM' | 'SIGHUP';
 
@@ -103,7 +105,8 @@ export async function exitAfterCleanup(code: number): Promise<never> {
   await Promise.all([drain(process.stdout), drain(process.stderr)]);
   // At its exit Node.js sets back the terminal, and crashes when that is gone.
   if (terminals.some(stream => !isatty(stream))) dieBy('SIGHUP');
-  process.exit(code);
+  // What was written last may have failed meanwhile, as on a full disk.
+  process.exit(code || process.exitCode);
 }
 
 /** Of the standard streams, those that were a terminal at the start. */
@@ -166,6 +169,7 @@ let lastSignalAt = 0;
 let signalsSeen = 0;
 
 function onSignal(signal: EndingSignal): void {
+  if (signal === 'SIGHUP' && isStartedByNohup()) return;
   const now = Date.now();
   const sinceLast = now - lastSignalAt;
   lastSignalAt = now;
@@ -180,6 +184,29 @@ function onSignal(signal: EndingSignal): void {
     dieBy(signal);
   } else if (!signalHandlers.toReversed().some(handler => handler(signal))) {
     void runExitCleanup().then(() => dieBy(signal));
+  }
+}
+
+/**
+ * Node.js forgets at its start which signals it was told to ignore. What stays is the input: in a terminal,
+ * `nohup` puts a null device there that can only be written to.
+ */
+function isStartedByNohup(): boolean {
+  if (process.platform === 'win32' || !isNullDevice(0)) return false;
+  try {
+    readSync(0, Buffer.alloc(1));
+    return false;
+  } catch (error) {
+    return hasErrorCode(error, 'EBADF');
+  }
+}
+
+function isNullDevice(descriptor: number): boolean {
+  try {
+    return fstatSync(descriptor).rdev === statSync(devNull).rdev;
+  } catch {
+    // The input has been closed.
+    return false;
   }
 }
 

@@ -15,11 +15,31 @@ test.each<[unknown, string]>([
   [{ DB_PASSWORD: 'correcthorse42' }, 'correcthorse42'],
   [{ MYSQL_PWD: 'korrekt7pferd' }, 'korrekt7pferd'],
   [{ SMTP_PASSWORD: 'correct-horse-battery-staple' }, 'correct-horse-battery-staple'],
+  [{ BORG_PASSPHRASE: 'richtig pferd batterie klammer' }, 'richtig pferd batterie klammer'],
+  [{ MNEMONIC: 'legal winner thank year wave' }, 'legal winner thank year wave'],
+  [{ BW_SESSION: 'u+9Zk3PqX7vYt2Rm5Ws8Nf1==' }, 'u+9Zk3PqX7vYt2Rm5Ws8Nf1=='],
+  [{ OP_SESSION_me: 'Jx3Ua9Zk3PqX7vYt2Rm5Ws8' }, 'Jx3Ua9Zk3PqX7vYt2Rm5Ws8'],
+  [{ API_KEYS: 'first9Zk3PqX7vYt2,second' }, 'first9Zk3PqX7vYt2,second'],
+  [{ DB_DSN: 'app:g0pher-9pw@tcp(db:3306)/shop' }, 'g0pher-9pw'],
   [{ GMAIL_APP_PASSWORD: 'abcd efgh ijkl mnop' }, 'abcd efgh ijkl mnop'],
   [{ LDAP_BINDPW: 'Xk7-mQ9vB2zR4t' }, 'Xk7-mQ9vB2zR4t'],
   [{ BW_SESSION: 'Zk3mP9xQ2vL7tR5w+N8yB1c==' }, 'Zk3mP9xQ2vL7tR5w+N8yB1c=='],
   [{ SHOP_DB: 'Server=db;User Id=sa;Password=Xk7mQ9vB2!;Encrypt=True' }, 'Xk7mQ9vB2!'],
   [{ MYSQL_DSN: 'shop:Rk7mQ9vB2zz@tcp(db:3306)/shop' }, 'Rk7mQ9vB2zz'],
+  [
+    { ERRORS_DSN: 'https://8e3ac09be2d14c55a1b2c3d4e5f60718@errors.example/42' },
+    '8e3ac09be2d14c55a1b2c3d4e5f60718',
+  ],
+  [{ SESSION_COOKIE: 'theme=dark; sid=x7Kq9LmN2pQr4StUv6Wx' }, 'x7Kq9LmN2pQr4StUv6Wx'],
+  [
+    { SONAR_LOGIN: '0a1b2c3d4e5f60718293a4b5c6d7e8f901234567' },
+    '0a1b2c3d4e5f60718293a4b5c6d7e8f901234567',
+  ],
+  [
+    { STORE: 'https://files.example/a?se=2026&sig=Zq8Rt9Xw3Lm5Vb8NaB1cD2eF3' },
+    'Zq8Rt9Xw3Lm5Vb8NaB1cD2eF3',
+  ],
+  [{ ORACLE: 'shop/Tig3r-Paw8wiP@db:1521/XE' }, 'Tig3r-Paw8wiP'],
 ])('the key in %j is known', (settings, key) => {
   expect(hideUsedKeys(key)).toBe(key);
   rememberKeysIn(settings);
@@ -34,6 +54,12 @@ test('what is no key stays readable', () => {
     model: 'large-model-20260101',
     keyFile: '/etc/ssl/own-0123456789.pem',
     password: 'postgres1',
+    SESSION_COOKIE: 'shop_session_of_2026',
+    LOGIN: 'anna-maria.huber-2',
+    ACTION: 'docker/setup-buildx-action2b@v3',
+    IMAGE: 'library/postgres-with-extensions17@sha256:0123456789abcdef',
+    DESKTOP_SESSION: 'plasma wayland',
+    TERM_SESSION_ID: 'w0t0p0:0123456789-abcdef',
     clientSecret: '${CLIENT_SECRET_OF_SHOP}',
   };
   rememberKeysIn(names);

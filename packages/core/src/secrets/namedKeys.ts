@@ -27,12 +27,13 @@ function rememberNamedKey(name: string, value: string): void {
     (PASSWORD_NAME.test(name) && LONG_WORDS.test(value)) ||
     (PHRASE_NAME.test(name) && PHRASE.test(value));
   if (isKey && !isPath(value)) {
-    (/PASS|PWD?(?:_|$)/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
+    (/PASS|PW/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
     return;
   }
-  rememberUsedPassword(GO_ADDRESS.exec(value)?.[1] ?? '');
+  if (MIXED_NAME.test(name)) rememberUsedKeys(...(value.match(MIXED_WORD) ?? []));
+  for (const address of DATABASE_ADDRESSES) rememberUsedPassword(address.exec(value)?.[1] ?? '');
   maskSecrets(value, (secret, sign) => {
-    if (sign.includes('://')) rememberUsedPassword(secret);
+    if (/:\/\/|^[^=\s]+:$|pass|pwd/i.test(sign)) rememberUsedPassword(secret);
     else if (!isPath(secret)) rememberUsedKeys(secret);
     // `Server=db;Password=Xk7mQ9vB2!;Encrypt=True`: programs also tell the password alone.
     if (/pass/i.test(sign)) rememberUsedPassword(secret.split(/[;&]/)[0] ?? '');
@@ -40,9 +41,9 @@ function rememberNamedKey(name: string, value: string): void {
   });
 }
 
-/** `MYSQL_PWD` is one, and `PWD` the current folder. `BW_SESSION` opens the store of a password manager. */
+/** `MYSQL_PWD` is one, and `PWD` the current folder. The session of a password manager opens all that it keeps. */
 const KEY_NAME =
-  /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)(?:BIND)?PWD?|(?:BW|OP)_SESSION|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
+  /(?:TOKENS?|SECRETS?|PASS(?:WORD|WD|PHRASE)?|(?<=[a-z]_)(?:BIND)?PWD?|CREDENTIALS?|KEYS?|PAT|AUTH|(?:BW|OP)_SESSION)(?:_|$)|(?:CREDS|SALT)$/i;
 /** No address and no sentence. */
 const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
 
@@ -50,12 +51,23 @@ const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
 const PASSWORD_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|_PWD)$/i;
 const LONG_WORDS = /^(?!\w+:\/\/|[a-z]:\\)[^\s${}<>]{16,}$/i;
 
-/** `GMAIL_APP_PASSWORD="abcd efgh ijkl mnop"`: what a person chooses or copies may have spaces. */
-const PHRASE_NAME = /(?:PASS(?:WORD|WD|PHRASE)?|MNEMONIC)$/i;
-const PHRASE = /^(?!\w+:\/\/|[a-z]:\\)[^\n${}<>]{16,}$/i;
+/** `GMAIL_APP_PASSWORD="abcd efgh ijkl mnop"`, and the twelve words that open a wallet. */
+const PHRASE_NAME = /(?:PASS(?:WORD|WD|PHRASE)?|MNEMONIC|SEED_?PHRASE|FASTLANE_SESSION)$/i;
+const PHRASE = /^(?!\w+:\/\/|[a-z]:\\)(?=\S+\s+\S)[^${}<>]{12,}$/i;
 
-/** `shop:Xk7mQ9vB2@tcp(db:3306)/shop`, as programs in Go name a database. */
-const GO_ADDRESS = /^[^\s:/@]+:([^\s@]+)@(?:tcp|unix)\(/;
+/**
+ * `SONAR_LOGIN` may hold a name, and `SESSION_COOKIE` that of a cookie: `shop_session`. No name is mixed like a key.
+ * Of `sid=x7Kq…; theme=dark`, only the first value is one.
+ */
+const MIXED_NAME = /(?:COOKIE|LOGIN)$/i;
+const MIXED_WORD = /(?<![\w.+/%-])(?=(?:[^\s;=]{0,40}?\d[A-Za-z]){2})[\w.+/%-]{16,}/g;
+
+const DATABASE_ADDRESSES = [
+  // `shop:Xk7mQ9vB2@tcp(db:3306)/shop`, as programs in Go write it.
+  /^[^\s:/@]+:([^\s@]+)@(?:tcp|unix)\(/,
+  // `shop/Xk7mQ9vB2@db:1521/XE`, as Oracle does. `actions/checkout@v4` is none.
+  /^(?:jdbc:oracle:\w+:)?[\w$#]+\/([^\s/@]+)@(?:\/\/|\(DESCRIPTION|[\w.-]+:\d{2,5}(?:[:/]|$))/i,
+];
 
 /** Keys may begin with a slash, too. */
 function isPath(value: string): boolean {

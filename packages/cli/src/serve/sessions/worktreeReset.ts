@@ -54,12 +54,18 @@ export async function resetSessionWorktree(
     if (hasSuccessor) throw new WorktreeSessionSupersededError(sessionId, newSessionId);
     const item = await store.getSessionListItem(sessionId);
     if (worktree.supersededBy === undefined) {
+      const assertNothingLost = async () => {
+        const owner = await assertResettable(workspaceCwd, worktree, [sessionId, newSessionId]);
+        // Of a reset that was cut off, the work is half gone already: the user has agreed to that.
+        if (!discard && owner !== newSessionId) await assertNoWork(sessionId, worktree);
+      };
+      // A refusal leaves the session open for its clients.
+      await assertNothingLost();
       if (!(await bridge.closeIdleSession(sessionId, 'worktree_reset'))) {
         throw new SessionBusyError(sessionId);
       }
-      const owner = await assertResettable(workspaceCwd, worktree, [sessionId, newSessionId]);
-      // Of a reset that was cut off, the work is half gone already: the user has agreed to that.
-      if (!discard && owner !== newSessionId) await assertNoWork(sessionId, worktree);
+      // The agent may have written until then.
+      await assertNothingLost();
       assertOpen();
       const next = store.getWorktreeSessionPath(newSessionId);
       await writeWorktreeSession(next, { ...worktree, supersedes: sessionId });

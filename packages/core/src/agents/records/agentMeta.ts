@@ -53,7 +53,7 @@ export async function writeAgentMeta(metaPath: string, meta: AgentMeta): Promise
   const folder = path.dirname(metaPath);
   try {
     await mkdir(folder, { recursive: true });
-    await atomicWriteJSON(metaPath, meta);
+    await atomicWriteJSON(metaPath, meta, { mode: 0o600 });
   } catch (error) {
     logger.warn(`Failed to write agent meta sidecar ${metaPath}:`, error);
     return;

@@ -90,7 +90,7 @@ export class AgentStream {
     const lines = this.pending.map(piece => `${JSON.stringify(piece)}\n`).join('');
     this.pending = [];
     this.last = this.last
-      .then(() => appendFile(this.path, lines))
+      .then(() => appendFile(this.path, lines, { mode: 0o600 }))
       .catch(error => logger.debug(`Nothing can be written into ${this.path}:`, error));
   }
 }

@@ -123,6 +123,7 @@ export class IncomingAnswer {
     const offeredTools = this.listOfferedTools();
     let finishReason: FinishReason | undefined;
     let refusal: string | undefined;
+    let isBrokenOff = false;
     // Whether a call is whole shows at the end of the answer, so calls and what follows them wait.
     const held: GenerateContentResponse[] = [];
 
@@ -131,6 +132,7 @@ export class IncomingAnswer {
       // An id that was used before will be another one.
       const begun = getToolCallPreparations(raw).filter(({ callId }) => !usedIds.has(callId));
       refusal = findRefusal(raw) ?? refusal;
+      isBrokenOff ||= raw.isBrokenOff === true;
       if (isValidResponse(raw)) {
         const response = callOfferedTools(ids.normalize(raw), offeredTools);
         finishReason = response.candidates?.[0]?.finishReason ?? finishReason;
@@ -151,7 +153,8 @@ export class IncomingAnswer {
     const parts = [...this.received, ...held.flatMap(getParts)];
     const isContinuation = this.continuation !== undefined;
     const hasCalls = parts.some(part => part.functionCall);
-    const isExpected = !hasCalls && routesWithFinishReason.has(route.key);
+    // A connection that ends without any end mark was cut, whatever the server leaves out otherwise.
+    const isExpected = !hasCalls && (isBrokenOff || routesWithFinishReason.has(route.key));
     const mayLackFinishReason =
       !isExpected && (isLastTry || routesWithoutFinishReason.has(route.key));
     const fault = findStreamFault({

@@ -124,6 +124,9 @@ describe('answers that are not what they should be', () => {
     expect(await send(chat, 'a')).toMatchObject({ text: 'Hi.', events: ['retry', 'retry'] });
     expect(await send(chat, 'b')).toMatchObject({ text: 'Hi.', events: [] });
     expect(server.requests).toHaveLength(4);
+    // Such a server still marks the end of its stream.
+    server.addSteps({ text: 'Half', ending: 'unfinished', times: 3 });
+    await expect(send(chat, 'c')).rejects.toThrow('without a finish reason');
   });
 
   test('without the finish reason that the server gives otherwise: cut off, however often', async () => {

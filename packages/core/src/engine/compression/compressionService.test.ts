@@ -97,6 +97,18 @@ test('whoever aborts gets no summary', async () => {
 });
 
 test.each([
+  ['its output limit', { finishReason: 'length' }],
+  ['a lost connection', { ending: 'unfinished' as const }],
+])('a summary that was cut by %s replaces nothing', async (_, end) => {
+  server.addSteps({ text: '<state_snapshot>The user wants to', ...end });
+  const chat = createChat([...work, user({ text: 'And now?' })]);
+  const before = chat.getHistory();
+  const { compressionStatus } = await chat.tryCompress('auto');
+  expect(compressionStatus).toBe(CompressionStatus.COMPRESSION_FAILED_OUTPUT_TRUNCATED);
+  expect(chat.getHistory()).toEqual(before);
+});
+
+test.each([
   ['longer', CompressionStatus.COMPRESSED],
   ['shorter', CompressionStatus.NOOP],
 ])('a history that has become %s meanwhile is not lost', async (change, status) => {

@@ -190,7 +190,7 @@ class Compression {
     }
     signal?.throwIfAborted();
     if (answer.isCut) {
-      const reason = 'the answer of the model became too long.';
+      const reason = 'the answer of the model was cut off.';
       return this.fail(CompressionStatus.COMPRESSION_FAILED_OUTPUT_TRUNCATED, reason);
     }
     if (!hasStateSnapshot(answer.text)) {

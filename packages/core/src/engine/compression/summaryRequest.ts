@@ -210,13 +210,19 @@ async function joinResponses(
   const parts: Part[] = [];
   let finishReason: FinishReason | undefined;
   let usageMetadata: UsageMetadata | undefined;
+  let isBrokenOff: true | undefined;
   for await (const response of responses) {
     const [candidate] = response.candidates ?? [];
     for (const part of candidate?.content?.parts ?? []) appendAnswerPart(parts, part);
     finishReason = candidate?.finishReason ?? finishReason;
     usageMetadata = response.usageMetadata ?? usageMetadata;
+    isBrokenOff ??= response.isBrokenOff;
   }
-  return { candidates: [{ content: { role: 'model', parts }, finishReason }], usageMetadata };
+  return {
+    candidates: [{ content: { role: 'model', parts }, finishReason }],
+    usageMetadata,
+    ...(isBrokenOff && { isBrokenOff }),
+  };
 }
 
 function readAnswer(
@@ -238,8 +244,8 @@ function readAnswer(
   };
 }
 
-function isCut({ candidates }: GenerateContentResponse): boolean {
-  return candidates?.[0]?.finishReason === FinishReason.MAX_TOKENS;
+function isCut({ candidates, isBrokenOff }: GenerateContentResponse): boolean {
+  return isBrokenOff === true || candidates?.[0]?.finishReason === FinishReason.MAX_TOKENS;
 }
 
 function isTooLong(error: unknown): boolean {

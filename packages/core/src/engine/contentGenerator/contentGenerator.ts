@@ -71,6 +71,8 @@ export interface GenerateContentResponse {
   usageMetadata?: UsageMetadata;
   /** Set once the parts have been rewritten; then it counts in place of the calls in the parts. */
   functionCalls?: FunctionCall[];
+  /** The last response of a stream that ended without any sign of its end. */
+  isBrokenOff?: true;
 }
 
 export interface Candidate {

@@ -97,6 +97,7 @@ export class StreamLifetimeExceededError extends Error {
  * of the answer works: it may be showing a question to the user.
  */
 export class StreamGuard {
+  hasEndMark = false;
   private readonly limits: StreamLimits;
   private readonly stop: () => void;
   private readonly startedAt = performance.now();
@@ -112,6 +113,10 @@ export class StreamGuard {
 
   chunkReceived(): void {
     this.chunksReceived++;
+  }
+
+  endMarkReceived(): void {
+    this.hasEndMark = true;
   }
 
   /** Runs one read of the stream; it fails with the guard's error when it takes too long. */

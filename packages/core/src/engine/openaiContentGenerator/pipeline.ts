@@ -231,8 +231,9 @@ export class ContentGenerationPipeline {
     abort: LinkedAbort,
   ): AsyncGenerator<GenerateContentResponse> {
     const answer = new StreamedAnswer(context);
+    const guard = this.createGuard(abort);
     try {
-      for await (const event of readServerSentEvents(response, this.createGuard(abort))) {
+      for await (const event of readServerSentEvents(response, guard)) {
         const chunk = readChunk(event, response);
         if (chunk === 'broken') break;
         if (!chunk) continue;
@@ -249,6 +250,7 @@ export class ContentGenerationPipeline {
     }
     const end = answer.end();
     if (end) yield end;
+    if (!answer.isFinished && !guard.hasEndMark) yield { isBrokenOff: true };
   }
 }
 

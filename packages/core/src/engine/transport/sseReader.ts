@@ -13,6 +13,8 @@ export interface StreamWatcher {
   /** Runs one read. Any byte ends it, also that of a comment. */
   wait<T>(read: () => Promise<T>): Promise<T>;
   chunkReceived(): void;
+  /** The server has said that nothing more comes, as opposed to a connection that just ends. */
+  endMarkReceived?(): void;
 }
 
 /** The provider answered a streaming request with something else, often a page of a proxy. */
@@ -76,6 +78,7 @@ export async function* readServerSentEvents(
       }
       for (const event of done ? parser.end(text) : parser.push(text)) {
         if (event.data === END_MARK) {
+          watcher.endMarkReceived?.();
           isFinished = true;
           if (!done) void readRest(reader);
           return;

@@ -357,8 +357,10 @@ const tar: CommandHandler = (args, place) => {
     ? args[1 + [...letters].filter(it => TAR_LETTERS.test(it)).indexOf('f')]
     : getFlagValue(args, '-f', '--file', flags(`${TAR_FLAGS} -C --directory`));
   const removes = args.some(word => /^--remove-f/.test(word));
+  const isListedElsewhere = args.some(word => TAR_NAME_LIST.test(word)) || letters.includes('T');
+  const named = isListedElsewhere ? [...operands, UNKNOWN_TEXT] : operands;
   return [
-    ...reachingBelow(fileOperations('read_file', operands, from)),
+    ...reachingBelow(fileOperations('read_file', named, from)),
     ...reachingBelow(fileOperations('edit', removes ? operands : [], from)),
     ...fileOperations('write_file', archive && /f/.test(letters || 'f') ? [archive] : [], place),
   ];
@@ -367,16 +369,22 @@ const tar: CommandHandler = (args, place) => {
 const TAR_LETTERS = /[fbCTXLNgHVFK]/;
 
 const TAR_FLAGS = '-f -T -X -b -L -N --file --exclude --files-from';
+/** `-T names.txt`: only that file tells what is packed. */
+const TAR_NAME_LIST = /^(?:-[a-zA-Z]*T|--files-from)/;
 const PACKING_TAR_OPTION = /^(?:-[a-zA-Z]*[cru]|--(?:create|append|update|cat|conc))/;
 
 const compress: CommandHandler = (args, place) => {
   const operands = getPositionalArgs(args, flags('-S --suffix'));
   if (leavesArchive(args)) return fileOperations('read_file', operands, place);
-  const packed = fileOperations('edit', operands, place);
+  const isRecursive = args.some(word => /^(?:-[a-zA-Z]*r|--recursive$)/.test(word));
+  const changed = fileOperations('edit', operands, place);
+  const packed = isRecursive ? reachingBelow(changed) : changed;
   // `a.gz` becomes `a`.
   const unpacked = packed.flatMap(it => expandWildcards(it) ?? [it]);
   return [
     ...packed,
+    // Whoever reads the new file reads the old one.
+    ...packed.map(operation => ({ ...operation, virtualTool: 'read_file' as const })),
     ...unpacked.flatMap(({ filePath = '', ...operation }): ShellVirtualOp[] => {
       const [, path] = /^(.+[^/])\.\w+$/s.exec(filePath) ?? [];
       return path ? [{ ...operation, virtualTool: 'write_file', filePath: path }] : [];
@@ -390,7 +398,11 @@ const unzip: CommandHandler = (args, place) => [
 ];
 
 const zip: CommandHandler = (args, place) => {
-  const [archive = '', ...files] = getPositionalArgs(args, flags('-b -n -t -tt -P -x -i'));
+  const operands = getPositionalArgs(args, flags('-b -n -t -tt -P -x -i'));
+  // `zip -r - .` prints the archive.
+  const [archive = '', ...named] = args.includes('-') ? ['-', ...operands] : operands;
+  // With `-@` it is told their names.
+  const files = args.some(word => /^-[a-zA-Z]*@/.test(word)) ? [...named, UNKNOWN_TEXT] : named;
   const moves = args.some(word => /^(?:-[a-zA-Z]*m|--move$)/.test(word));
   return [
     ...fileOperations('write_file', [archive], place),

@@ -54,7 +54,9 @@ export async function parseShellCommand(command: string): Promise<Tree> {
   const current = loaded!;
   try {
     const end = performance.now() + MAX_PARSING_MS;
-    const isOver = () => performance.now() > end;
+    const before = process.cpuUsage();
+    // On a busy machine the process may have to wait for longer than that, and the text is a plain one.
+    const isOver = () => performance.now() > end && getWorkMs(before) > MAX_PARSING_MS;
     const tree = current.parser.parse(command, null, { progressCallback: isOver });
     if (!tree && isOver()) throw new OutOfTimeError('The command could not be read in time.');
     if (!tree) throw new Error('The shell parser gave no tree.');
@@ -67,6 +69,11 @@ export async function parseShellCommand(command: string): Promise<Tree> {
 
 /** What people write takes milliseconds. Later, a single step of the parser can take many seconds. */
 const MAX_PARSING_MS = 500;
+
+function getWorkMs(before: NodeJS.CpuUsage): number {
+  const { user, system } = process.cpuUsage(before);
+  return (user + system) / 1_000;
+}
 
 /** After an error its memory can't be trusted. */
 function replaceParser({ parser, grammar, createParser }: LoadedParser): void {

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { locateFile } from '../../files/fileSystemService.ts';
 import { hintAtNeighbours } from '../../files/missingFile.ts';
+import { hideUsedKeys, MASK } from '../../secrets/usedKeys.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { countLineFeeds } from '../../utils/text/largeText.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
@@ -104,6 +105,9 @@ function findFault(
   const matches = findMatchedSlices(text, oldString);
   const slice = matches[0]?.slice;
   if (slice === undefined) {
+    if (oldString.includes(MASK) && hideUsedKeys(text) !== text) {
+      return `old_string was not found in ${filePath}. Where it says ${MASK}, the file holds a key of the user, which is not shown to you. Leave that place out of old_string and new_string.`;
+    }
     const place = findLinesLike(config, filePath, text, oldString);
     if (place) return `old_string was not found in ${filePath}. ${place}`;
     return `old_string was not found in ${filePath}. Read the file again and quote its text exactly, with its indentation.`;

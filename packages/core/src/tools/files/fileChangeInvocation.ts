@@ -15,7 +15,7 @@ import {
   describeChange,
   writeChangedText,
 } from './fileChange.ts';
-import { assertNothingLeftOut } from './leftOutText.ts';
+import { assertKeysStay, assertNothingLeftOut } from './leftOutText.ts';
 import { isOwnChange, noteOwnChange } from './ownChanges.ts';
 
 /** A tool's proposal for a file: the whole text before and after. */
@@ -79,7 +79,9 @@ export abstract class FileChangeInvocation<
   private assertSound(currentContent: string | null, newContent: string): void {
     assertSafeForTeam(this.filePath, newContent, this.config.getProjectRoot());
     // The user may write what he likes.
-    if (this.proposedText === undefined) assertNothingLeftOut(currentContent, newContent);
+    if (this.proposedText !== undefined) return;
+    assertNothingLeftOut(currentContent, newContent);
+    assertKeysStay(currentContent, newContent);
   }
 
   /** Writes, unless the user was asked about another change than this. */

@@ -16,6 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ModifiableDeclarativeTool } from '../../ide/modifyWithEditor.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { createFileHistoryService } from '../../sessions/fileHistory/createFileHistory.ts';
 import type { ToolInvocation } from '../base/toolBase.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
@@ -341,6 +342,24 @@ test('a line that stands for left out text is never written in its place', async
   const text = `${old}// ... rest unchanged\n`;
   expect((await overwrite(text)).llmContent).toBe('Overwrote a.txt (4 lines, 3 before).');
   await overwrite('The rest is the same.\n// ... rest unchanged\n');
+});
+
+test('the mask of a key is never written in its place', async () => {
+  const key = 'a-key-in-a-file-0123';
+  rememberUsedKeys(key);
+  write('a.txt', `key: ${key}\nport: 80\n`);
+  const tool = new WriteFileTool(config);
+  const overwrite = (content: string) => run(tool.build({ file_path: 'a.txt', content }));
+  await expect(overwrite('key: [redacted]\nport: 81\n')).rejects.toThrow('holds a key of the user');
+  await expect(edit('[redacted]\nport: 80', '[redacted]\nport: 81')).rejects.toThrow(
+    'Leave that place out',
+  );
+  await edit('port: 80', 'port: 81');
+  expect(read('a.txt')).toBe(`key: ${key}\nport: 81\n`);
+  // It may stand in texts, and a key may be taken out.
+  await overwrite(`key: ${key}\nlog: [redacted]\n`);
+  await overwrite('log: [redacted]\n');
+  expect(read('a.txt')).toBe('log: [redacted]\n');
 });
 
 test('paths count from the folder of the session, not of the process', async () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -89,6 +89,14 @@ describe('writing', () => {
     const records = Array.from({ length: 50 }, (_, n) => ({ n }));
     await Promise.all(records.map(record => writeLine(deep, record)));
     expect(readFileSync(deep, 'utf8')).toBe(records.map(r => `${JSON.stringify(r)}\n`).join(''));
+  });
+
+  test.each([
+    ['writeLine', writeLine],
+    ['writeLineSync', writeLineSync],
+  ])('%s makes a file that only its owner can read', async (_, write) => {
+    await write(file, a);
+    if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
   });
 
   test.each([

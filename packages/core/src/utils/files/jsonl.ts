@@ -100,7 +100,7 @@ export function writeLineSync(path: string, value: object): void {
     mkdirSync(folder, { recursive: true });
     madeFolders.add(folder);
   }
-  const file = openSync(path, 'a+');
+  const file = openSync(path, 'a+', OWNER_ONLY);
   try {
     const { size } = fstatSync(file);
     const last = Buffer.alloc(1);
@@ -114,6 +114,8 @@ export function writeLineSync(path: string, value: object): void {
 }
 
 const madeFolders = new Set<string>();
+/** They hold conversations, and the folder above may be open to other users. */
+const OWNER_ONLY = 0o600;
 
 /**
  * The records of whole lines. As one list they are parsed in much less time than one by one; only where
@@ -253,7 +255,7 @@ async function appendLine(path: string, line: string): Promise<void> {
     await mkdir(folder, { recursive: true });
     madeFolders.add(folder);
   }
-  const file = await open(path, 'a+');
+  const file = await open(path, 'a+', OWNER_ONLY);
   try {
     let rest = toBytes(line, await endsInsideLine(file));
     while (rest.length > 0) rest = rest.subarray((await file.write(rest)).bytesWritten);

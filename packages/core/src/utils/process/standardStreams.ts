@@ -1,5 +1,5 @@
-import { writeSync } from 'node:fs';
-import { hasErrorCode } from '../errors/errors.ts';
+import { fstatSync, writeSync } from 'node:fs';
+import { hasErrorCode, normalizeError } from '../errors/errors.ts';
 import { sanitizeTerminalText } from '../text/sanitizeText.ts';
 
 /** One whole line per call, in the order of the calls. Lines for a closed pipe are dropped. */
@@ -36,7 +36,7 @@ function writeLineAtOnce(stream: NodeJS.WriteStream, text: string): void {
   const end = Date.now() + LONGEST_WAIT_MS;
   while (rest.length > 0) {
     try {
-      rest = rest.subarray(writeSync(stream === process.stderr ? 2 : 1, rest));
+      rest = rest.subarray(writeSync(getDescriptor(stream), rest));
     } catch (error) {
       if (!hasErrorCode(error, 'EAGAIN') || Date.now() > end) return;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
@@ -70,6 +70,8 @@ function isClosed(stream: NodeJS.WriteStream): boolean {
 function watch(stream: NodeJS.WriteStream): void {
   if (watchedStreams.has(stream)) return;
   watchedStreams.add(stream);
+  const descriptor = getDescriptor(stream);
+  if (isFile(descriptor)) writeWholeChunks(stream, descriptor);
   stream.on('error', (error: NodeJS.ErrnoException) => {
     closedStreams.add(stream);
     // A full disk behind `tarn … > file` has to be noticed. Errors of stderr have no place to go.
@@ -77,6 +79,33 @@ function watch(stream: NodeJS.WriteStream): void {
       throw new StandardOutputError(error);
     }
   });
+}
+
+function getDescriptor(stream: NodeJS.WriteStream): 1 | 2 {
+  return stream === process.stderr ? 2 : 1;
+}
+
+function isFile(descriptor: number): boolean {
+  try {
+    return fstatSync(descriptor).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * On a disk with too little room the system writes what fits and reports no error. Node.js leaves it at that,
+ * and half an answer in a file would look like a whole one.
+ */
+function writeWholeChunks(stream: NodeJS.WriteStream, descriptor: number): void {
+  stream._write = (chunk: Buffer, _encoding, done) => {
+    try {
+      for (let at = 0; at < chunk.length; ) at += writeSync(descriptor, chunk, at);
+    } catch (error) {
+      return done(normalizeError(error));
+    }
+    done();
+  };
 }
 
 /** It is thrown out of an event, where no caller can catch it, so it ends the process. */

@@ -10,6 +10,10 @@ test.each([
   ['https://chat.example/services/T01AB/B02CD/x7Kq9LmN2pQr4StUv6Wx', 1],
   ['https://chat.example/api/webhooks/123456789/abcDEF_ghi-JKLmno', 1],
   ['See https://example.com/docs/hooks/reference', undefined],
+  ['https://7f3ac09be2d14c55a1b2c3d4e5f60718@errors.example/42', 1],
+  ['ssh://anna-maria.huber2@build-machine.example', undefined],
+  ['https://files.example/a.zip?se=2026&sig=Zq7Rt9Xw3Lm5Vb8N%2BaB1cD2eF3%3D', 1],
+  ['https://files.example/verify?sig=none&id=20260101', undefined],
   ['The password is hunter2hunter2.', 1],
   ['"apiKey": "f00dbabe1234"', 1],
   ['Authorization: Bearer abcdefghijklmnop1234', 1],
@@ -37,7 +41,7 @@ test('all secrets of a text are masked, and nothing else', () => {
   );
 });
 
-test.each(['token:', 'eyJ-', 'sk-', '://a:', 'key a1', 'key-'])(
+test.each(['token:', 'eyJ-', 'sk-', '://a:', 'key a1', 'key-', '://a1b', '?sig='])(
   'a text full of %j costs no time',
   piece => {
     const start = getCpuTime();

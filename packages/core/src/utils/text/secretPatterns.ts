@@ -58,6 +58,18 @@ const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
   ['a web token', WEB_TOKEN],
   ['an access key', MARKED_KEY],
   ['a password in an address', /(:\/\/[^\s/:@"'<>]*:)[^\s/@"'<>]{3,}(?=@)/],
+  // `app:s3cretpw99@tcp(db:3306)/shop`
+  ['a password in an address', /(\b[\w.-]{1,80}:)[^\s/@:"'<>]{3,}(?=@(?:tcp|unix)\()/],
+  [
+    // `https://7f3a…@errors.example/42`: a name of a user is not mixed like this.
+    'a key in an address',
+    /(:\/\/)(?=(?:[^\s/:@]{0,40}?\d[A-Za-z]){2})[\w.~%-]{20,}(?=@)/,
+  ],
+  [
+    // `https://files.example/a.zip?se=2026-01-01&sig=x7…` opens the file to anyone.
+    'the signature of an address',
+    /([?&](?:sig|(?:x-(?:amz|goog)-)?signature)=)(?=[^\s&"'<>]{0,200}\d)[\w%+/=.~-]{24,}/i,
+  ],
   [
     // `https://chat.example/services/T01/B02/x7…`: whoever knows the address may write there.
     'the address of a webhook',
