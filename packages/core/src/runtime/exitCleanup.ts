@@ -5,6 +5,7 @@ import { constants, devNull } from 'node:os';
 import { isatty } from 'node:tty';
 import { createDebugLogger, flushDebugLog } from '../log/debugLogger.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
+import { hasLostOutput } from '../utils/process/standardStreams.ts';
 
 export type EndingSignal = 'SIGINT' | 'SIGTERM' | 'SIGHUP';
 
@@ -106,7 +107,7 @@ export async function exitAfterCleanup(code: number): Promise<never> {
   // At its exit Node.js sets back the terminal, and crashes when that is gone.
   if (terminals.some(stream => !isatty(stream))) dieBy('SIGHUP');
   // What was written last may have failed meanwhile, as on a full disk.
-  process.exit(code || process.exitCode);
+  process.exit(code || Number(hasLostOutput()));
 }
 
 /** Of the standard streams, those that were a terminal at the start. */

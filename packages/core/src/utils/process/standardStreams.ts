@@ -76,10 +76,18 @@ function watch(stream: NodeJS.WriteStream): void {
     closedStreams.add(stream);
     // A full disk behind `tarn … > file` has to be noticed. Errors of stderr have no place to go.
     if (stream === process.stdout && !READER_GONE.has(error.code ?? '')) {
+      isOutputLost = true;
       throw new StandardOutputError(error);
     }
   });
 }
+
+/** Whether a part of the output could not be written, though its reader may still be there. */
+export function hasLostOutput(): boolean {
+  return isOutputLost;
+}
+
+let isOutputLost = false;
 
 function getDescriptor(stream: NodeJS.WriteStream): 1 | 2 {
   return stream === process.stderr ? 2 : 1;
