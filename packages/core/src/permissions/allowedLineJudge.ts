@@ -25,6 +25,7 @@ import { readWord, resolvePath } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { findBroughtFiles } from './broughtFiles.ts';
+import { usesCheckedOutFiles } from './checkedOutFiles.ts';
 import { findRunClone } from './clonedTests.ts';
 import { createOptionJudge } from './computedOptions.ts';
 import { putsWorkAway } from './copiedFiles.ts';
@@ -285,7 +286,11 @@ export class AllowedLineJudge {
       if (await this.worksElsewhere(line, isClosed)) return 'ask';
       if (reachesElsewhere(owner, line, cwd) || unpacksThroughLinks(owner, line, cwd)) return 'ask';
     }
-    if (rules.some(allowsAnyCommand)) return 'allow';
+    const isOpenToAny = rules.some(allowsAnyCommand);
+    if ((!isOpenToAny || this.access.restrictsReading) && usesCheckedOutFiles(commands, cwd)) {
+      return 'ask';
+    }
+    if (isOpenToAny) return 'allow';
     const mayReplace = this.access.config.getApprovalMode() === ApprovalMode.AUTO_EDIT;
     if ((!mayReplace && replacesWork(owner, line, cwd)) || fillsProtectedFile(line, cwd))
       return 'ask';

@@ -102,7 +102,7 @@ function splitWords(words: readonly string[], readsScripts = false): string[] {
         : [];
       return [word, ...parts, ...readBySed];
     })
-    .filter(word => /[./]/.test(word));
+    .filter(word => word !== '');
 }
 
 /** What runs or checks the code of a project gets it by name, also where a rule closes it: `node dist/main.js`. */

@@ -1023,6 +1023,23 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(cat *)'] }, 'cat /root/x; head /root/x', 'ask'],
   [{ allow: ['Bash(cat *)'] }, 'cat "$X"; head "$Y"', 'ask'],
   [{ allow: ['Bash(git *)'] }, 'git ls-files | xargs cat', 'allow'],
+  // What git brings there may be a link to anywhere, or a copy of what is closed.
+  ...['git switch topic && cat note.md', 'git clone . copy && grep k copy/secrets/key'].map(
+    (line): [Parameters<typeof judge>[0], string, PermissionDecision] => [
+      { allow: ['Bash(git *)'] },
+      line,
+      'ask',
+    ],
+  ),
+  [{ allow: ['Bash(git *)'] }, 'git switch topic && git log -1 > a.log', 'ask'],
+  [{ allow: ['Bash'] }, 'git switch topic && cat note.md', 'allow'],
+  [
+    { allow: ['Bash'], deny: ['Read(./secrets/**)'] },
+    'git clone . copy && cat copy/secrets/k',
+    'ask',
+  ],
+  [{ allow: ['Bash(git *)'] }, 'git switch topic && git log -3 | head -5; ls src', 'allow'],
+  [{ allow: ['Bash(git *)'] }, 'cat src/main.ts; git switch topic && git status', 'allow'],
   [{ allow: ['Read(//root/**)'] }, 'cat /root/x', 'default'],
   [{ allow: ['Bash(curl *)'], deny: ['WebFetch(evil.example)'] }, 'curl evil.example./', 'deny'],
   [{ allow: ['Bash(curl *)'], deny: ['WebFetch(evil.example)'] }, 'curl "$URL"', 'ask'],
