@@ -1,3 +1,5 @@
+import { readGitCall } from '../shell/lines/gitOptions.ts';
+import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import type { ShellCommand } from './shellLine.ts';
 import { extractShellOperationsAcrossCommand } from './shellOperations/extract.ts';
 
@@ -6,7 +8,7 @@ import { extractShellOperationsAcrossCommand } from './shellOperations/extract.t
  * there: after `git switch topic`, `notes.md` may be a link to a key, and `copy/secrets` is what a rule closes.
  */
 export function usesCheckedOutFiles(commands: readonly ShellCommand[], cwd: string): boolean {
-  const first = commands.findIndex(({ text }) => CHECKS_OUT.test(text));
+  const first = commands.findIndex(({ text }) => checksOut(text, cwd));
   if (first < 0) return false;
   return commands.slice(first + 1).some(({ text, fullText }) => {
     // What git itself reads and writes there, it knows by its own names.
@@ -21,5 +23,12 @@ export function usesCheckedOutFiles(commands: readonly ShellCommand[], cwd: stri
   });
 }
 
+function checksOut(command: string, cwd: string): boolean {
+  return readStartedPrograms(command, cwd).some(({ name, words }) => {
+    const args = words.slice(1);
+    return name === 'git' && CHECKS_OUT.test(args.slice(readGitCall(args).subcommand).join(' '));
+  });
+}
+
 const CHECKS_OUT =
-  /^git (?:-C \S+ )?(?:am|apply|checkout|cherry-pick|clone|merge|pull|rebase|reset|restore|revert|stash(?! (?:list|show))|submodule (?:add|update)|switch|worktree add)(?= |$)/;
+  /^(?:am|apply|checkout|cherry-pick|clone|merge|pull|rebase|reset|restore|revert|stash(?! (?:list|show))|submodule (?:add|update)|switch|worktree add)(?= |$)/;

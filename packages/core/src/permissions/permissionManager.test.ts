@@ -1024,13 +1024,14 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(cat *)'] }, 'cat "$X"; head "$Y"', 'ask'],
   [{ allow: ['Bash(git *)'] }, 'git ls-files | xargs cat', 'allow'],
   // What git brings there may be a link to anywhere, or a copy of what is closed.
-  ...['git switch topic && cat note.md', 'git clone . copy && grep k copy/secrets/key'].map(
-    (line): [Parameters<typeof judge>[0], string, PermissionDecision] => [
-      { allow: ['Bash(git *)'] },
-      line,
-      'ask',
-    ],
-  ),
+  ...[
+    'git --no-pager switch topic && cat note.md',
+    'git clone . copy && grep k copy/secrets/key',
+  ].map((line): [Parameters<typeof judge>[0], string, PermissionDecision] => [
+    { allow: ['Bash(git *)'] },
+    line,
+    'ask',
+  ]),
   [{ allow: ['Bash(git *)'] }, 'git switch topic && git log -1 > a.log', 'ask'],
   [{ allow: ['Bash'] }, 'git switch topic && cat note.md', 'allow'],
   [
